@@ -1,0 +1,29 @@
+// Times one thing against another in the same run: the ratio holds on any machine, the milliseconds only here.
+//
+//     int main() {
+//         compare("merge, 1024 x 768", [&] { merge(frames, out); }, "copying the frames", [&] { copy(frames, out); });
+//     }
+#pragma once
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <limits>
+
+// The fastest of several turns, in milliseconds.
+template <class Work> double fastest(Work&& work, int turns) {
+    double best = std::numeric_limits<double>::max();
+    for (int i = 0; i < turns; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+}
+
+// Prints both times, and how often the second fits into the first.
+template <class Work, class Other>
+double compare(const char* name, Work&& work, const char* other_name, Other&& other, int turns = 5) {
+    const double time = fastest(work, turns), other_time = fastest(other, turns);
+    std::printf("%-44s %9.2f ms = %7.2f x %s (%.2f ms)\n", name, time, time / other_time, other_name, other_time);
+    return time / other_time;
+}

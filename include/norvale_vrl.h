@@ -1,0 +1,131 @@
+/*
+ * Norvale Vesperine: a burst of RAW Bayer frames of a dark scene in, one clean RAW frame out.
+ *
+ *     VrlContext* camera = NULL;
+ *     NOR_VRL_Init(&camera, 515, width, height);        // 515: the camera mode
+ *     NOR_VRL_PreProcess(camera);
+ *     for (int i = 0; i < count; ++i) {                 // any number of bursts on one handle
+ *         images.frame_index = i;
+ *         NOR_VRL_AddOneInputInfo(camera, &info[i], &images);
+ *     }
+ *     int status = NOR_VRL_Process(camera, NULL, &output, NULL, 0, &valid, NULL, NULL);
+ *     NOR_VRL_PostProcess(camera);
+ *     NOR_VRL_Uninit(&camera);
+ *
+ * A handle serves one caller at a time. Every call answers with a status:
+ * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory,
+ * 5 the handle isn't set up for this call, 6 cancelled by the caller.
+ */
+#ifndef NORVALE_VRL_H
+#define NORVALE_VRL_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define NOR_VRL_API __attribute__((visibility("default")))
+
+enum { VRL_MAX_FRAMES = 20, VRL_LSC_CELLS = 1024 };
+
+/* An image of up to four planes. Pixel (x, y) of plane p: pu8Plane[p] + y * i32Pitch[p] + x * bytes per pixel.
+ *
+ * Bayer frames use plane 0, a 16-bit word for each sample with the value in its low bits. Their format is
+ * 3337 (10 bits), 3345 (12 bits) or 3393 (14 bits), plus 0 for RGGB, 1 for GRBG, 2 for GBRG, 3 for BGGR. */
+typedef struct KVIMOFFSCREEN {
+    uint32_t u32PixelArrayFormat;
+    int32_t i32Width;
+    int32_t i32Height;
+    uint8_t* pu8Plane[4];
+    int32_t i32Pitch[4]; /* bytes from row to row; 0: rows follow one another without a gap */
+} KVIMOFFSCREEN;
+
+/* right and bottom lie just outside. */
+typedef struct __tag_rect {
+    int32_t left, top, right, bottom;
+} __tag_rect;
+
+/* The frames of a burst, or, with image 0 alone, the output. */
+typedef struct VrlInputImages {
+    uint32_t camera_state;
+    int32_t frame_index; /* the frame that this call adds */
+    int32_t frame_count; /* 1 .. 20 */
+    KVIMOFFSCREEN images[VRL_MAX_FRAMES];
+    float ev[VRL_MAX_FRAMES]; /* exposure value of each frame, relative to a normal exposure */
+    int32_t frame_flag[VRL_MAX_FRAMES];
+} VrlInputImages;
+
+/* How one frame was taken. */
+typedef struct VrlInputInfo {
+    int32_t reserved[21];
+    int32_t reserved_b[4];
+    int32_t blackLevel[4]; /* order: R, Gr, Gb, B; 0 stands for the usual level of the bit depth */
+    float channelGain[4];  /* white balance of each site of the 2 x 2 cell, row by row */
+    float shutter;
+    float sensorGain;
+    float ispGain;
+    int32_t luxIndex;
+    int32_t expIndex;
+    float adrc_gain;
+    int64_t bEnableLSC;
+    int32_t nLscChannelLength[4];
+    float flscTable[4][VRL_LSC_CELLS]; /* lens shading: 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
+} VrlInputInfo;
+
+typedef struct VrlFaceInput {
+    int32_t count;
+    __tag_rect* rects;
+    int32_t rotation; /* degrees, of all faces */
+} VrlFaceInput;
+
+/* Look of the result. Without one (or without the magic word) the library picks its own by gain. */
+typedef struct VrlTuningBlock {
+    uint32_t magic; /* VRL_TUNING_MAGIC */
+    int32_t reserved[2];
+    int32_t bright_ness;
+    int32_t curve_shadow;
+    int32_t curve_mid;
+    int32_t curve_highlight;
+    int32_t curve_contrast;
+    int32_t tone_contrast;
+    int32_t tone_length;
+    int32_t ai_intensity;          /* 0 .. 100 */
+    int32_t ai_portrait_intensity; /* 0 .. 100 */
+    int32_t sharpness;             /* 0 .. 107; 0: none */
+    int32_t fEVBase;               /* hundredths */
+    int32_t lPortraitBright;
+} VrlTuningBlock;
+#define VRL_TUNING_MAGIC 0xACFA0000u
+
+typedef struct LibVersion {
+    int64_t product, major, minor, build;
+    const char* version;
+    const char* build_date;
+    const char* notice;
+} LibVersion;
+
+typedef struct VrlContext VrlContext;
+
+/* Asked between the stages of a run, as (0, NULL, user_data): 0 goes on, 6 cancels.
+ * It may be called from a worker thread as well as from the caller's own.
+ *
+ * user_data isn't opaque: its third pointer-sized word must be null or point to at least 24 bytes. When it
+ * isn't null, the library replaces it by the address of the index of the reference frame. */
+typedef int (*VrlCancelCallback)(int32_t progress, void* reserved, void* user_data);
+
+NOR_VRL_API int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height);
+NOR_VRL_API int NOR_VRL_PreProcess(VrlContext* context);
+NOR_VRL_API int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images);
+NOR_VRL_API int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output,
+                                const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
+                                VrlCancelCallback cancel_callback, void* cancel_user_data);
+NOR_VRL_API int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInputImages* images);
+NOR_VRL_API int NOR_VRL_PostProcess(VrlContext* context);
+NOR_VRL_API int NOR_VRL_Uninit(VrlContext** handle);
+NOR_VRL_API const LibVersion* NOR_VRL_GetVersion(void);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

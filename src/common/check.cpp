@@ -1,0 +1,20 @@
+#include "common/check.h"
+
+#include <cstdlib>
+
+#include "common/log.h"
+#include "platform/log.h"
+
+void assert_occurs(const char* expression, const char* function, const char* file, int line) {
+    __android_log_print(log_priority_error, log_tag, "Assert occurs: %s, at %s:%s:%d: ", expression, function, file, line);
+    std::abort();
+}
+
+void report_error(const char* text, const char* function, const char* file, int line, const char* message) {
+    __android_log_print(log_priority_error, log_tag, "Error occurs (%s) at %s:%s:%d: %s", text, function, file, line, message);
+}
+
+void error_occurs(const char* text, const char* function, const char* file, int line, const char* message) {
+    report_error(text, function, file, line, message);
+    std::abort();
+}

@@ -1,0 +1,36 @@
+// Rows on all cores. Each row writes only its own output, and what it throws arrives at the caller.
+//
+//     parallel_rows(out.rows, [&](int y) { ... });
+//     parallel_bands(out.rows, [&](int from, int to) { Scratch s; for (int y = from; y < to; ++y) ... });
+//
+// The result never depends on how the rows are spread. Only one caller at a time gets helpers from OpenCV's pool:
+// a second one, from another thread, works through its rows alone.
+#pragma once
+#include <algorithm>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+// For tests: not 0 makes every loop run on the calling thread, row by row in a shuffled order, so that a row that
+// leans on its neighbour fails every time.
+inline unsigned shuffled_rows_seed = 0;
+
+template <class Body> void parallel_bands(int rows, Body&& body) {
+    if (rows <= 0) return;
+    if (shuffled_rows_seed) {
+        std::vector<int> order(static_cast<size_t>(rows));
+        std::iota(order.begin(), order.end(), 0);
+        std::shuffle(order.begin(), order.end(), std::mt19937(shuffled_rows_seed));
+        for (const int y : order) body(y, y + 1);
+        return;
+    }
+    cv::parallel_for_(cv::Range(0, rows), [&](const cv::Range& band) { body(band.start, band.end); });
+}
+
+template <class Body> void parallel_rows(int rows, Body&& body) {
+    parallel_bands(rows, [&](int from, int to) {
+        for (int y = from; y < to; ++y) body(y);
+    });
+}

@@ -1,0 +1,40 @@
+#include "mf/white_balance.h"
+
+#include <algorithm>
+
+#include "common/fixed_point.h"
+#include "common/parallel.h"
+#include "common/view.h"
+
+int apply_awbgain_scale(cv::Mat& image, const float* gains, _tag_NOR_BAYER_PATITEMN pattern, int, float scale,
+                        int gain_bits, int out_bits, bool inverse) {
+    if (!is_bayer_pattern(pattern)) {
+        report_error("Bad argument", __func__, __FILE__, __LINE__, "Unknown u32PixelArrayFormat  %d\n");
+        return 0;
+    }
+    float site_gain[4];
+    awb_gains_to_bayer(gains, site_gain, pattern);
+    int32_t gain[4];   // Q10, like the scale
+    for (int site = 0; site < 4; ++site)
+        gain[site] = inverse ? to_int(1 / site_gain[site] * 1024 + 0.5f) : to_int(site_gain[site] * 1024);
+    const int32_t scale_q10 = to_int(scale * 1024 + 0.5f);
+    const int32_t most = (1 << out_bits) - 1, most_gained = (1 << gain_bits) - 1;
+
+    const Out16 raw = image;
+    parallel_rows(raw.rows, [&](int y) {
+        uint16_t* const row = &raw(y, 0);
+        const int32_t pair[2] = {gain[2 * (y & 1)], gain[2 * (y & 1) + 1]};
+        if (inverse) {
+            for (int x = 0; x < raw.cols; ++x) {
+                const int32_t scaled = std::min((512 + scale_q10 * row[x]) >> 10, most);
+                row[x] = uint16_t(std::min((512 + scaled * pair[x & 1]) >> 10, most));
+            }
+        } else {
+            for (int x = 0; x < raw.cols; ++x) {
+                const int32_t gained = uint16_t(std::min((pair[x & 1] * row[x]) >> 10, most_gained));
+                row[x] = uint16_t(std::min((gained * scale_q10) >> 10, most));
+            }
+        }
+    });
+    return 0;
+}
