@@ -7,6 +7,7 @@
 // a second one, from another thread, works through its rows alone.
 #pragma once
 #include <algorithm>
+#include <future>
 #include <numeric>
 #include <random>
 #include <vector>
@@ -26,7 +27,14 @@ template <class Body> void parallel_bands(int rows, Body&& body) {
         for (const int y : order) body(y, y + 1);
         return;
     }
+#ifdef __SANITIZE_THREAD__   // which doesn't see how OpenCV's pool hands over its work
+    std::vector<std::future<void>> bands;
+    for (int i = 0; i < 4; ++i) bands.push_back(std::async(std::launch::async, [&, i] { body(rows * i / 4, rows * (i + 1) / 4); }));
+    for (std::future<void>& band : bands) band.wait();
+    for (std::future<void>& band : bands) band.get();
+#else
     cv::parallel_for_(cv::Range(0, rows), [&](const cv::Range& band) { body(band.start, band.end); });
+#endif
 }
 
 template <class Body> void parallel_rows(int rows, Body&& body) {
