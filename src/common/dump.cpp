@@ -1,5 +1,6 @@
 #include "common/dump.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <string>
@@ -17,7 +18,9 @@ std::string formatted(const char* format, va_list arguments) {
 
 void save(const cv::Mat& image, const char* format, va_list arguments) {
     if (g_loglevel < 4) return;
-    DumpDataAsRaw(1, GlobalDumpPath, formatted(format, arguments).c_str(), image.data, int32_t(size_t(image.rows) * image.step[0]));
+    // Whole rows, also of a part of a larger image: the last one may end where that image does.
+    const size_t bytes = std::min(size_t(image.rows) * image.step[0], size_t(image.datalimit - image.data));
+    DumpDataAsRaw(1, GlobalDumpPath, formatted(format, arguments).c_str(), image.data, int32_t(bytes));
 }
 }
 

@@ -14,24 +14,24 @@ int apply_awbgain_scale(cv::Mat& image, const float* gains, _tag_NOR_BAYER_PATIT
     }
     float site_gain[4];
     awb_gains_to_bayer(gains, site_gain, pattern);
-    int32_t gain[4];   // Q10, like the scale
-    for (int site = 0; site < 4; ++site)
-        gain[site] = inverse ? to_int(1 / site_gain[site] * 1024 + 0.5f) : to_int(site_gain[site] * 1024);
-    const int32_t scale_q10 = to_int(scale * 1024 + 0.5f);
-    const int32_t most = (1 << out_bits) - 1, most_gained = (1 << gain_bits) - 1;
+    const auto q10 = [](float factor) { return uint32_t{to_int<uint16_t>(factor)}; };   // 0 … 64: products stay in 32 bits
+    uint32_t gain[4];
+    for (int site = 0; site < 4; ++site) gain[site] = q10(inverse ? 1 / site_gain[site] * 1024 + 0.5f : site_gain[site] * 1024);
+    const uint32_t scale_q10 = q10(scale * 1024 + 0.5f);
+    const uint32_t most = (1u << out_bits) - 1, most_gained = (1u << gain_bits) - 1;
 
     const Out16 raw = image;
     parallel_rows(raw.rows, [&](int y) {
         uint16_t* const row = &raw(y, 0);
-        const int32_t pair[2] = {gain[2 * (y & 1)], gain[2 * (y & 1) + 1]};
+        const uint32_t pair[2] = {gain[2 * (y & 1)], gain[2 * (y & 1) + 1]};
         if (inverse) {
             for (int x = 0; x < raw.cols; ++x) {
-                const int32_t scaled = std::min((512 + scale_q10 * row[x]) >> 10, most);
+                const uint32_t scaled = std::min((512 + scale_q10 * row[x]) >> 10, most);
                 row[x] = uint16_t(std::min((512 + scaled * pair[x & 1]) >> 10, most));
             }
         } else {
             for (int x = 0; x < raw.cols; ++x) {
-                const int32_t gained = uint16_t(std::min((pair[x & 1] * row[x]) >> 10, most_gained));
+                const uint32_t gained = uint16_t(std::min((pair[x & 1] * row[x]) >> 10, most_gained));
                 row[x] = uint16_t(std::min((gained * scale_q10) >> 10, most));
             }
         }
