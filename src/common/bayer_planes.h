@@ -1,0 +1,43 @@
+// A Bayer frame taken apart into its four colour planes, and joined again.
+//
+//     cv::Mat1w planes(2 * raw.rows, raw.cols / 2);            // as many samples as the frame
+//     split_bayer(raw, planes);
+//     const Out16 red = plane_of(Out16(planes), site_of(pattern, channel_r));
+//     join_bayer(planes, raw);
+//
+// The planes lie one below the other, in the order of the sites of a cell. An odd last row or column isn't in them.
+#pragma once
+#include "common/bayer.h"
+#include "common/parallel.h"
+#include "common/view.h"
+
+template <class T> View<T> plane_of(View<T> planes, int site) {
+    const int rows = planes.rows / 4;
+    return planes.part({0, site * rows, planes.cols, rows});
+}
+
+inline void split_bayer(In16 raw, Out16 planes) {
+    INVARIANT(planes.rows == raw.rows / 2 * 4 && planes.cols == raw.cols / 2);
+    parallel_rows(planes.rows / 4 * 2, [&](int y) {
+        const uint16_t* const from = &raw(y, 0);
+        uint16_t* const left = &plane_of(planes, 2 * (y & 1))(y / 2, 0);
+        uint16_t* const right = &plane_of(planes, 2 * (y & 1) + 1)(y / 2, 0);
+        for (int x = 0; x < planes.cols; ++x) {
+            left[x] = from[2 * x];
+            right[x] = from[2 * x + 1];
+        }
+    });
+}
+
+inline void join_bayer(In16 planes, Out16 raw) {
+    INVARIANT(planes.rows == raw.rows / 2 * 4 && planes.cols == raw.cols / 2);
+    parallel_rows(planes.rows / 4 * 2, [&](int y) {
+        const uint16_t* const left = &plane_of(planes, 2 * (y & 1))(y / 2, 0);
+        const uint16_t* const right = &plane_of(planes, 2 * (y & 1) + 1)(y / 2, 0);
+        uint16_t* const to = &raw(y, 0);
+        for (int x = 0; x < planes.cols; ++x) {
+            to[2 * x] = left[x];
+            to[2 * x + 1] = right[x];
+        }
+    });
+}
