@@ -1,0 +1,29 @@
+#include "mf/fast_denoise.h"
+
+#include "common/fixed_point.h"
+#include "common/parallel.h"
+#include "mf/soft_threshold.h"
+
+int fastRawDenoise(Out16 image, Out16 reference, float strength, int bits, _tag_NOR_BAYER_PATITEMN pattern) {
+    INVARIANT(reference.size() == image.size());
+    parallel_rows(image.rows, [&](int y) { std::ranges::copy(image.row(y), reference.row(y).begin()); });
+
+    const int32_t strength_q8 = to_int(strength * 256), most = (1 << bits) - 1;
+    const int site = site_of(pattern, channel_gr), green = row_of(site) ^ column_of(site);   // parity of y + x
+    parallel_rows(image.rows - 4, [&](int row) {
+        const int y = row + 2;
+        const uint16_t *const in = &reference(y, 0), *const above = in - reference.pitch, *const below = in + reference.pitch;
+        const uint16_t *const above2 = above - reference.pitch, *const below2 = below + reference.pitch;
+        uint16_t* const out = &image(y, 0);
+        for (int x = 2; x < image.cols - 2; ++x) {
+            // Green has the other green on its diagonals; red and blue have their like two samples away. Working out
+            // both and taking one keeps the loop free of branches.
+            const int diagonal = above[x - 1] + above[x + 1] + below[x - 1] + below[x + 1];
+            const int straight = in[x - 2] + above2[x] + below2[x] + in[x + 2];
+            const int mean = ((((y + x) & 1) == green ? diagonal : straight) + 4 * in[x]) >> 3;
+            const int threshold = (mean * strength_q8) >> 8;
+            out[x] = uint16_t(std::clamp(mean + soft_threshold(in[x] - mean, threshold), 0, most));
+        }
+    });
+    return 0;
+}
