@@ -1,0 +1,53 @@
+// Sums and means over a square window around each sample, at one cost for every size. Beyond an edge the samples at
+// it repeat.
+//
+//     Buffer<uint32_t> scratch(nullptr, box_scratch(plane.cols, 1));
+//     box_sums(plane, 1, scratch.data(), [&](int y, auto sum) {
+//         for (int x = 0; x < plane.cols; ++x) plane(y, x) = uint8_t(sum(x) / 9);      // of 3 x 3 samples
+//     });
+#pragma once
+#include <algorithm>
+#include <cstdint>
+
+#include "common/view.h"
+
+// How many numbers box_sums works with.
+constexpr size_t box_scratch(int cols, int radius) { return size_t(2 * radius + 2) * size_t(cols + 2 * radius + 1); }
+
+// Calls each(y, sum) for every row from the top. Row y isn't read any more by then: the plane itself may take the result.
+template <class Sample, class Each>
+void box_sums(View<Sample> in, int radius, uint32_t* scratch, Each&& each) {
+    const int window = 2 * radius + 1;
+    const size_t width = size_t(in.cols + window);
+    uint32_t* const columns = scratch;              // of the rows in the window together, running from left to right;
+    uint32_t* const rows = columns + width;         // and of each of them
+    std::fill_n(scratch, box_scratch(in.cols, radius), 0);
+    for (int y = -radius; y < in.rows + radius; ++y) {
+        const auto* const samples = &in(std::clamp(y, 0, in.rows - 1), 0);
+        uint32_t* const row = rows + size_t((y + radius) % window) * width;
+        uint32_t sum = 0;
+        size_t at = 1;
+        const auto add = [&](uint32_t sample) {
+            sum += sample;
+            columns[at] += sum - row[at];
+            row[at++] = sum;
+        };
+        for (int x = 0; x < radius; ++x) add(samples[0]);
+        for (int x = 0; x < in.cols; ++x) add(samples[x]);
+        for (int x = 0; x < radius; ++x) add(samples[in.cols - 1]);
+        if (y >= radius) each(y - radius, [=](int x) { return columns[x + window] - columns[x]; });
+    }
+}
+
+// The mean over k x k samples, k odd and at most 257; a constant plane comes out one lower. The destination may be the
+// source. -1: there is no plane; -2: k is even or below 3, or the plane is smaller than 4 x 4.
+inline int box_mean_u8(In8 source, Out8 destination, uint32_t* scratch, int k) {
+    if (!source.data || !destination.data || !scratch) return -1;
+    if (source.cols < 4 || source.rows < 4 || k < 3 || k % 2 == 0) return -2;
+    k = k <= source.cols ? k : (source.cols - 1) | 1;
+    const uint32_t reciprocal = (1u << 23) / uint32_t(k * k);
+    box_sums(source, k / 2, scratch, [&](int y, auto sum) {
+        for (int x = 0; x < destination.cols; ++x) destination(y, x) = uint8_t((sum(x) * reciprocal) >> 23);
+    });
+    return 0;
+}
