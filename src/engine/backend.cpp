@@ -1,0 +1,28 @@
+#include "engine/backend.h"
+
+const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
+    return TarnBackendId(backend) == TarnBackendId::cpu ? &cpu_runtime_table : nullptr;
+}
+
+const TarnDeviceTable* tarn_backend_device_table(uint32_t backend) {
+    return TarnBackendId(backend) == TarnBackendId::cpu ? &cpu_device_table : nullptr;
+}
+
+const char* tarn_backend_names() { return "Neon\0Ocl\0HVX\0Cadence\0Vulkan"; }
+
+int tarn_device_attach(TarnDevice** device, uint32_t backend) {
+    if (!device) return tarn_bad_argument;
+    const TarnDeviceTable* const table = tarn_backend_device_table(backend);
+    if (!table) return tarn_no_room;
+    TarnDevice* const found = table->get(table);
+    *device = found;
+    if (!found) return tarn_no_room;
+    found->table = table;
+    found->backend = TarnBackendId(backend);
+    return table->init ? table->init(found) : 0;
+}
+
+int tarn_device_detach(TarnDevice* device) {
+    if (device && device->table->teardown) device->table->teardown(device);
+    return 0;
+}

@@ -1,0 +1,122 @@
+#include "engine/partial_run.h"
+
+#include <algorithm>
+
+#include "engine/arena.h"
+
+namespace {
+bool allowed(const TarnNet* net) { return has_flag(net, has_extension) && net->extension >= 2; }
+uint32_t layer_count(const TarnNet* net) { return net->inputs.size + net->layers.size + net->outputs.size; }
+
+// 0 when every layer that the outputs need could be listed.
+int find_needed(TarnNet* net, IdStack& stack, IdSet& visited, IdSet& needed) {
+    for (uint32_t i = net->partial_outputs.size; i-- > 0;)
+        if (tarn_idstack_push(net, &stack, entries(net, net->partial_outputs)[i])) return tarn_no_plan;
+    uint32_t layer;
+    while (!tarn_idstack_top(net, &stack, &layer)) {
+        const bool is_input = tarn_vec_contains(net, &net->partial_inputs, layer);
+        if (tarn_idset_contains(net, &visited, layer)) {
+            tarn_idstack_pop(net, &stack);
+            if (!is_input && !tarn_vec_contains(net, &net->partial_outputs, layer) && !tarn_idset_contains(net, &needed, layer))
+                tarn_idset_add(net, &needed, layer);
+            continue;
+        }
+        if (!is_input) {
+            const std::span<Word> inputs = entries(net, at<TarnLayer>(net, layer)->inputs);
+            if (inputs.empty()) return tarn_no_plan;              // it hangs on an input that wasn't chosen
+            for (size_t i = inputs.size(); i-- > 0;) {
+                const uint32_t producer = at<TarnTensor>(net, inputs[i])->producer;
+                if (!producer) return tarn_no_plan;
+                // One that has been visited adds nothing; leaving it out keeps the stack within the number of layers.
+                if (!tarn_idset_contains(net, &visited, producer) && tarn_idstack_push(net, &stack, producer)) return tarn_no_plan;
+            }
+        }
+        if (tarn_idset_add(net, &visited, layer)) return tarn_no_plan;
+    }
+    return 0;
+}
+}
+
+int tarn_partial_init(TarnNet* net) {
+    if (!allowed(net)) return tarn_unsupported;
+    tarn_vec_init(net, &net->partial_inputs, net->inputs.size);
+    tarn_vec_init(net, &net->partial_layers, net->layers.size);
+    tarn_vec_init(net, &net->partial_outputs, net->outputs.size);
+    return 0;
+}
+
+int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs, uint32_t output_count) {
+    if (!allowed(net)) return tarn_unsupported;
+    const uint32_t area = round_up(4 * layer_count(net), 128);
+    int status = tarn_no_plan;
+    if (net->workspace && 128 + 3 * uint64_t{area} <= net->workspace_size) {
+        uint32_t* const start = reinterpret_cast<uint32_t*>(net->workspace + 8 + 128);
+        status = tarn_partial_plan_lists(net, inputs, input_count, outputs, output_count, start, start + area / 4, start + area / 2);
+    }
+    net->flags = status ? net->flags & ~runs_partially : net->flags | runs_partially;
+    return status;
+}
+
+int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
+                            uint32_t output_count, uint32_t* stack_area, uint32_t* visited_area, uint32_t* needed_area) {
+    if (!outputs || !inputs || !stack_area || !visited_area || !needed_area) return tarn_bad_argument;
+    if (input_count > net->inputs.size || output_count > net->outputs.size) return tarn_bad_argument;
+    const auto out_of_range = [](uint32_t size) { return [=](uint32_t i) { return i >= size; }; };
+    if (std::any_of(inputs, inputs + input_count, out_of_range(net->inputs.size)) ||
+        std::any_of(outputs, outputs + output_count, out_of_range(net->outputs.size)))
+        return tarn_bad_argument;
+    if (!allowed(net)) return tarn_unsupported;
+
+    net->partial_inputs.size = net->partial_layers.size = net->partial_outputs.size = 0;
+    for (uint32_t i = 0; i < input_count; ++i) append(net, &net->partial_inputs, entries(net, net->inputs)[inputs[i]]);
+    for (uint32_t i = 0; i < output_count; ++i) append(net, &net->partial_outputs, entries(net, net->outputs)[outputs[i]]);
+
+    IdStack stack;
+    IdSet visited, needed;
+    const uint32_t count = layer_count(net);
+    tarn_idstack_init(net, &stack, stack_area, count);
+    tarn_idset_init(net, &visited, visited_area, count);
+    tarn_idset_init(net, &needed, needed_area, count);
+    if (const int status = find_needed(net, stack, visited, needed)) return status;
+    for (const uint32_t layer : entries(net, net->layers))
+        if (tarn_idset_contains(net, &needed, layer)) append(net, &net->partial_layers, layer);
+    return 0;
+}
+
+int tarn_idset_init(TarnNet*, IdSet* set, uint32_t* storage, uint32_t capacity) {
+    if (!storage) return tarn_bad_argument;
+    *set = {capacity, 0, storage};
+    return 0;
+}
+void tarn_idset_clear(TarnNet*, IdSet* set) { *set = {set->capacity, 0, nullptr}; }
+int tarn_idset_add(TarnNet*, IdSet* set, uint32_t id) {
+    if (set->count == set->capacity) return tarn_bad_argument;
+    set->storage[set->count++] = id;
+    return 0;
+}
+int tarn_idset_contains(TarnNet*, const IdSet* set, uint32_t id) {
+    return std::find(set->storage, set->storage + set->count, id) != set->storage + set->count;
+}
+
+int tarn_idstack_init(TarnNet*, IdStack* stack, uint32_t* storage, uint32_t capacity) {
+    if (!storage) return tarn_bad_argument;
+    *stack = {capacity, -1, storage};
+    return 0;
+}
+void tarn_idstack_clear(TarnNet*, IdStack* stack) { *stack = {stack->capacity, -1, nullptr}; }
+int tarn_idstack_empty(TarnNet*, const IdStack* stack) { return stack->top == -1; }
+int tarn_idstack_push(TarnNet*, IdStack* stack, uint32_t id) {
+    if (stack->top + 1 == int32_t(stack->capacity)) return tarn_bad_argument;
+    stack->storage[++stack->top] = id;
+    return 0;
+}
+int tarn_idstack_pop(TarnNet*, IdStack* stack) {
+    if (stack->top == -1) return tarn_bad_argument;
+    stack->storage[stack->top--] = 0;
+    return 0;
+}
+int tarn_idstack_top(TarnNet*, const IdStack* stack, uint32_t* id) {
+    if (stack->top == -1) return tarn_bad_argument;
+    *id = stack->storage[stack->top];
+    return 0;
+}

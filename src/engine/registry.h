@@ -1,0 +1,96 @@
+// What the engine knows of operators: a registry of records, each a few sizes and functions.
+//
+// An operator has an operator type, which knows its layer (parameters, output shapes), and for each back end a kernel,
+// which knows how to run it. Models name both by an ID that never changes. The engine only declares the registry; the
+// operators fill it.
+//
+//     const TarnKernelRecord* kernel = tarn_kernel_record(net, layer.state);     // null: not built here
+#pragma once
+#include "engine/net_block.h"
+
+enum class RecordKind : uint8_t { op_type, kernel, net_state };
+
+// What all records begin with. `size` is that of what init fills in: a layer, or a state.
+struct TarnRecord {
+    RecordKind kind;
+    uint32_t id;
+    uint32_t size;
+    void (*init)(TarnNet*, void*);
+    void (*release)(TarnNet*, void*);
+};
+
+struct TarnOpTypeDescriptor {
+    TarnRecord record;
+    uint32_t op_type;
+    int (*check)(TarnNet*, uint32_t layer);
+    int (*shape)(TarnNet*, uint32_t layer);            // output dimensions from those of the inputs
+};
+
+struct TarnKernelRecord {
+    TarnRecord record;
+    int (*prepare)(TarnNet*, uint32_t state, uint32_t layer, uint32_t net_state);     // once for each net
+    int (*unprepare)(TarnNet*, uint32_t state, uint32_t layer, uint32_t net_state);
+    int (*reshape)(TarnNet*, uint32_t state, uint32_t layer);                         // after shapes have changed
+    int (*run)(TarnNet*, uint32_t state, uint32_t layer);
+    int (*finish)(TarnNet*, uint32_t state, uint32_t layer);
+    int (*host_reshape)(TarnNet*, uint32_t state, uint32_t layer);                    // inputs and outputs: new settings
+
+    // For whoever plans a net's memory: the bytes that a run wants beside its tensors, and where they were put.
+    uint64_t (*scratch)(TarnNet*, uint32_t layer);
+    void (*place_scratch)(void* state, uint32_t offset, uint32_t size);
+};
+
+// A back end's own record of a net: it places the tensors.
+struct TarnNetStateRecord {
+    TarnRecord record;
+    void (*finish_planning)(TarnNet*, uint32_t net_state);
+    int (*prepare)(TarnNet*, uint32_t net_state);
+    int (*bind)(TarnNet*, uint32_t net_state, uint32_t tensor);
+    int (*unbind)(TarnNet*, uint32_t net_state, uint32_t tensor);
+    int (*finish)(TarnNet*, uint32_t net_state);
+};
+
+// One operator with the kernels that run it, a column for each kind of data. Null: none.
+struct Operator {
+    const char* name;
+    const TarnOpTypeDescriptor* type;
+    struct {
+        const TarnKernelRecord* real;         // floats and integers
+        const TarnKernelRecord* quantised;    // 8 and 16 bits
+        const TarnKernelRecord* volume;       // five dimensions
+    } cpu;
+};
+
+constexpr uint32_t registry_size = 369, op_types = 134;
+constexpr uint32_t named_by_id = 0x80000000;
+
+struct TarnOpRegistry {
+    uint32_t version[4];                      // major, minor, patch, build; the first two are the format of models
+    char identifier[33];
+    char build_date[11];
+    char banner[40];
+    char notice[64];
+    uint32_t reserved[2];
+    const TarnRecord* records[registry_size]; // null: not built here
+    const uint32_t* ids;                      // one for each place in `records`, ascending
+    const Operator* operators[op_types];
+};
+
+extern "C" const TarnOpRegistry& tarn_op_registry();
+
+int32_t tarn_find_u32(const uint32_t* sorted, int32_t count, uint32_t key);   // −1: isn't there
+
+// A reference is a place in the registry, or a record's ID with the top bit set; a hit turns the ID into the place.
+const TarnRecord* tarn_registry_lookup(TarnNet* net, Word* reference);
+const TarnOpTypeDescriptor* tarn_op_type(TarnNet* net, uint32_t layer);       // null for none, as with the next two
+const TarnKernelRecord* tarn_kernel_record(TarnNet* net, uint32_t state);
+const TarnNetStateRecord* tarn_net_state_record(TarnNet* net);
+bool is_op_type(TarnNet* net, uint32_t layer, uint32_t op_type);
+
+// 0: no such record, or the block is full.
+uint32_t tarn_kernel_state_create(TarnNet* net, uint32_t reference);
+void tarn_kernel_state_release(TarnNet* net, uint32_t offset);                // of a state or a layer
+
+// Slots of records that have nothing to do.
+void tarn_kernel_noop(TarnNet*, void*);
+int tarn_op_return_zero(TarnNet*, uint32_t);
