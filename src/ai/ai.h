@@ -1,0 +1,54 @@
+// The neural networks of the night pipeline: what the driver calls.
+//
+// The denoise network takes the noise out of a Bayer frame, in place, on the phone's neural unit:
+//
+//     AIDenoiseParam param;
+//     AIDenoise_GetDefaultParam(&param);
+//     param.iModelindex = 3814;
+//     param.iUse_hta = 2;
+//     AIDenoise_Init(&handle, &param);                           // the network, once; release it even after a failure
+//     AIDenoise_GPUPrePostInit(manager, handle, &param);         // the buffers, once for each burst of one frame size
+//     AIDenoise_Process(handle, &param, samples, cancel, data);  // any number of frames
+//     AIDenoise_GPUPrePostUninit(manager, handle, &param);
+//     AIDenoise_Uninit(handle, &param);
+//
+// A null handle stands for no network: every call bears it, answers 0, and changes nothing.
+#pragma once
+#include <cstdint>
+
+#include "norvale_vrl.h"
+#include "platform/memory.h"
+
+struct AIDenoiseHandle;
+
+// Colours of the top left cell. The second four are the orders of sensors whose colours cover 2 x 2 samples each.
+enum AIDenoiseBayer : int32_t { ai_bggr, ai_rggb, ai_grbg, ai_gbrg, ai_quad_bggr, ai_quad_rggb, ai_quad_grbg, ai_quad_gbrg };
+
+struct AIDenoiseParam {
+    uint32_t input_depth, output_depth;   // bits
+    float total_gain;                     // of the frame; not used
+    float red_gain, green_gain, blue_gain;   // white balance that the network is to see
+    uint32_t reserved[4];
+    int32_t height, width;
+    int32_t iModelindex;                  // 0 … 64: a place in the table of models; else the model's own number
+    int32_t iUse_hta;                     // not 0: on the neural unit
+    int32_t bayer;                        // AIDenoiseBayer
+    int32_t iAdd_noise;                   // not 0: a fine grain hides what the network has smoothed
+    const uint8_t* strength_map;
+};
+
+const LibVersion* AIDenoise_GetVersion();
+void AIDenoise_GetDefaultParam(AIDenoiseParam* param);
+
+// 2: no such model; 1001: the neural unit, its runtime or the threads can't be had.
+int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param);
+// 2: sides that are odd or not positive; 4: no memory.
+int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);
+
+// Rows follow one another without a gap. Anything but 0 leaves the frame as it was: 2 for a frame of another size than
+// the buffers, 5 without buffers, 6 when the callback cancelled, −1 when the network failed. The callback is asked
+// from threads of the library, one at a time.
+int AIDenoise_Process(AIDenoiseHandle* handle, const AIDenoiseParam* param, uint16_t* frame, VrlCancelCallback cancel_callback,
+                      void* cancel_user_data);
+int AIDenoise_GPUPrePostUninit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);
+int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam* param);

@@ -1,0 +1,142 @@
+#include <algorithm>
+#include <iterator>
+#include <new>
+#include <random>
+
+#include "ai/denoise_handle.h"
+#include "ai/denoise_network.h"
+#include "platform/log.h"
+
+namespace {
+constexpr int networks_failed = 1001;
+
+constexpr LibVersion version = {2, 1, 125233050, 299, "Norvale_ZuvazivEV_2.1.125233050.299_#20865-1-B2798", "04/26/2024", "Norvale Vesperine"};
+
+constexpr int32_t models[] = {
+    3391, 3361, 3364, 3367, 3434, 3452, 3482, 3451, 3435, 3456, 3471, 3368, 3492, 3485, 3436, 3459, 3486,
+    3501, 3511, 3494, 3531, 3532, 3437, 3369, 33611, 3512, 3514, 34510, 34511, 34515, 34513, 34516, 34517, 34919,
+    34519, 34819, 34523, 34525, 33614, 3493, 3516, 34531, 34930, 34532, 34524, 3517, 34935, 34534, 34535, 34936, 3594,
+    34937, 34823, 3365, 35914, 3603, 3531, 3632, 3459, 35920, 35921, 3588, 3664, 3589, 35925};
+static_assert(std::size(models) == 65);
+
+template <class... Values> void log(const char* format, Values... values) {
+    __android_log_print(log_priority_info, "Nor_AIDenoise_L2", format, values...);
+}
+
+int32_t AIDenoise_GetModelId(int32_t selector) {
+    return selector >= 0 && size_t(selector) < std::size(models) ? models[selector] : selector;
+}
+
+// The network in the container that the client of the neural unit takes.
+std::string container(int model) {
+    constexpr uint32_t offset = 216;
+    const std::string network = to_bytes(denoise_network(tile_side, tile_side, denoise_threshold, 1 / (32767 * output_scale(model))));
+    const uint32_t place[] = {offset, uint32_t(network.size())};
+    std::string bytes(offset, '\0');
+    bytes.replace(0, 6, "NorNPU");
+    bytes.replace(8, sizeof place, reinterpret_cast<const char*>(place), sizeof place);
+    return bytes + network;
+}
+
+int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
+    if (handle.model != 3814 && handle.model != 33617) {
+        log("Not support this model = %d!(MTK NPU)\n", handle.model);
+        return bad_argument;
+    }
+    const std::string bytes = container(handle.model);
+    const NpuModelArray model = {int32_t(bytes.size()), bytes.data()};
+    for (uint32_t i = 0; i < handle.instance_count; ++i) {
+        auto& [network, pool] = handle.instances[i];
+        network = mcMorlinetMTK_NPUCreateFromArray(1, &model);
+        if (!network) {
+            log("mcMorlinetMTK_NPUCreateFromArray failed! \n");
+            return networks_failed;
+        }
+        pool = TaskPool_Create(nullptr, 2);
+        if (!pool) return networks_failed;
+    }
+    handle.pool = TaskPool_Create(nullptr, handle.instance_count);
+    return handle.pool ? ok : networks_failed;
+}
+
+int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam& param, uint32_t instances) {
+    auto* const made = *handle = new AIDenoiseHandle;
+    made->instance_count = instances;
+    made->model = AIDenoise_GetModelId(param.iModelindex);
+    made->add_noise = param.iAdd_noise != 0;
+    if (param.iUse_hta) return AIDenoise_CreateNpuNets(*made);
+    log("Not support this model = %d!(GPU)\n", made->model);
+    return bad_argument;
+}
+
+// A tile of fine grain. Sums of four bytes lie like normal noise; integers make it the same everywhere.
+const std::vector<float>& noise_table() {
+    static const std::vector<float> table = [] {
+        constexpr float deviation = 0.003f, deviation_of_sum = 147.8f;
+        std::vector<float> noise(tile_cells);
+        std::mt19937 random(544);
+        for (float& n : noise) {
+            const uint32_t bytes = uint32_t(random());
+            const int sum = int((bytes & 255) + (bytes >> 8 & 255) + (bytes >> 16 & 255) + (bytes >> 24));
+            n = float(sum - 510) * (deviation / deviation_of_sum);
+        }
+        return noise;
+    }();
+    return table;
+}
+}
+
+float output_scale(int model) {
+    if (model == 33617) return 3.58600046e-05f;
+    if (model == 3603) return 4.08850210e-05f;
+    return 3.05185094e-05f;   // 1/32767
+}
+
+AIDenoiseHandle::~AIDenoiseHandle() {
+    for (const Instance& instance : instances) {
+        if (instance.network) mcMorlinetMTK_NPURelease(1, instance.network);
+        if (instance.pool) TaskPool_Destroy(instance.pool);
+    }
+    if (pool) TaskPool_Destroy(pool);
+}
+
+const LibVersion* AIDenoise_GetVersion() { return &version; }
+
+void AIDenoise_GetDefaultParam(AIDenoiseParam* param) {
+    *param = {.input_depth = 14, .output_depth = 14, .total_gain = 0, .red_gain = 1, .green_gain = 1, .blue_gain = 1, .reserved = {},
+              .height = 3000, .width = 4000, .iModelindex = 3361, .iUse_hta = 0, .bayer = ai_rggb, .iAdd_noise = 0,
+              .strength_map = param->strength_map};
+}
+
+int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param) {
+    return guarded([&] { return AIDenoise_InitNet(handle, *param, 2); });
+}
+
+int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param) {
+    return guarded([&] {
+        if (!handle) return ok;
+        handle->burst.reset();
+        const auto possible = [](int32_t side) { return side > 0 && side % 2 == 0 && side <= 1 << 16; };
+        require(possible(param->height) && possible(param->width), bad_argument);
+        const int height = std::max(param->height, 2 * tile_side), width = std::max(param->width, 2 * tile_side);
+        const size_t slots = 2 * handle->instance_count * slot_words;
+        AIDenoiseHandle::Burst burst{
+            .height = param->height, .width = param->width, .down = TileAxis(height), .across = TileAxis(width),
+            .image = {manager, size_t(height) * size_t(width)},
+            .input = {nullptr, slots}, .output = {nullptr, slots}, .noise = {nullptr, tile_cells}};
+        if (handle->add_noise) std::ranges::copy(noise_table(), burst.noise.begin());
+        else std::ranges::fill(burst.noise, 0.0f);
+        handle->burst = std::move(burst);
+        return ok;
+    });
+}
+
+int AIDenoise_GPUPrePostUninit(MemMgrHandle, AIDenoiseHandle* handle, const AIDenoiseParam*) {
+    if (handle) handle->burst.reset();
+    return ok;
+}
+
+int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam*) {
+    delete handle;
+    return ok;
+}

@@ -1,0 +1,176 @@
+#include "ai/npu_client.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <dlfcn.h>
+#include <memory>
+#include <new>
+
+#include "platform/files.h"
+#include "platform/loader.h"
+#include "platform/log.h"
+#include "platform/memory.h"
+#include "platform/properties.h"
+
+namespace {
+template <class... Values> void log(const char* format, Values... values) {
+    __android_log_print(log_priority_info, "Nor_NPU", format, values...);
+}
+
+bool NPU_LoadRuntime(NPU_handle& handle) {
+    for (const char* const path : {"/vendor/lib64/libneuron_runtime.so", "/odm/lib64/libneuron_runtime.so"})
+        if (!handle.library) handle.library = open_library(path);
+    const auto find = [&]<class Function>(const char* name, Function*& function) {
+        if (handle.library) function = reinterpret_cast<Function*>(dlsym(handle.library, name));
+        return function != nullptr;
+    };
+    auto& call = handle.call;
+    return find("NeuronRuntime_create", call.create) && find("NeuronRuntime_loadNetworkFromBuffer", call.loadNetworkFromBuffer) &&
+           find("NeuronRuntime_setQoSOption", call.setQoSOption) && find("NeuronRuntime_getInputSize", call.getInputSize) &&
+           find("NeuronRuntime_setInput", call.setInput) && find("NeuronRuntime_getOutputSize", call.getOutputSize) &&
+           find("NeuronRuntime_setOutput", call.setOutput) && find("NeuronRuntime_inference", call.inference) &&
+           find("NeuronRuntime_release", call.release) && find("NeuronRuntime_getVersion", call.getVersion);
+}
+
+// The container: "NorNPU", two zero bytes, where the network begins, its size. What follows is the compiler's own.
+bool find_network(const uint8_t* model, size_t size, size_t& offset, size_t& length) {
+    offset = 0;
+    length = size;
+    if (size < 16 || std::memcmp(model, "NorNPU", 6) != 0) return true;
+    uint32_t place[2];
+    std::memcpy(place, model + 8, sizeof place);
+    offset = place[0];
+    length = place[1];
+    return offset <= size && length <= size - offset;
+}
+
+NeuronQoS quality_of_service() {
+    const int preference = property_number("vendor.camera.norvale.apu.property");
+    const int boost = property_number("vendor.camera.norvale.apu.boost");
+    const char* const power_off = "vendor.camera.norvale.apu.powerofftime";
+    NeuronQoS options = {};
+    options.preference = preference == 1 || preference == 2 ? preference : 0;
+    options.priority = 1;
+    options.boost = uint8_t(boost >= 2 && boost <= 10 ? 105 - 10 * boost : 100);
+    options.power_off_ms = property(power_off).empty() ? -1 : property_number(power_off);
+    return options;
+}
+
+size_t elements(const NpuTensorDesc& tensor) {
+    return size_t{tensor.dimensions[0]} * tensor.dimensions[1] * tensor.dimensions[2];
+}
+
+size_t bytes(const NpuTensorDesc& tensor) {
+    return elements(tensor) * (tensor.type == npu_16_bit ? 2 : tensor.type == npu_float_from_8_bit ? 4 : 1);
+}
+
+void fill_with_pattern(const NpuRunParam& run) {
+    constexpr size_t most = 12 << 20;
+    for (int i = 0; i < std::min(run.outputNum, npu_tensors) && run.outputs[i].buffer; ++i) {
+        auto* const out = static_cast<uint8_t*>(run.outputs[i].buffer);
+        for (size_t j = 0; j < std::min(bytes(run.outputs[i]), most); ++j) out[j] = uint8_t(j % 127);
+    }
+}
+
+void dequantise(const NPU_handle& handle, const NpuRunParam& run) {
+    for (int i = 0; i < run.outputNum; ++i) {
+        const auto& [enabled, zero_point, scale] = handle.dequantisation[i];
+        if (!enabled || run.outputs[i].type != npu_float_from_8_bit) return;
+        auto* const out = static_cast<uint8_t*>(run.outputs[i].buffer);
+        for (size_t k = elements(run.outputs[i]); k-- > 0;) {   // backwards: a float covers only bytes that were read
+            const float value = scale * float(out[k] - zero_point);
+            std::memcpy(out + 4 * k, &value, sizeof value);
+        }
+    }
+}
+}
+
+NPU_handle::~NPU_handle() {
+    if (vpuRuntime) call.release(vpuRuntime);
+    if (library) dlclose(library);
+    MMemFree(nullptr, DlaData);
+}
+
+int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size) {
+    *handle = nullptr;
+    std::unique_ptr<NPU_handle> made(new (std::nothrow) NPU_handle);
+    if (!made) {
+        log("NPU_handle malloc err\n");
+        return -1;
+    }
+    const std::string bypass = property("vendor.camera.norvale.apu.bypass");
+    if (bypass.starts_with('A') || bypass.starts_with('C')) made->bypass = bypass[0];
+    if (made->bypass == 'A') {
+        *handle = made.release();
+        return 0;
+    }
+
+    std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(path ? std::fopen(platform_path(path).c_str(), "rb") : nullptr, std::fclose);
+    if (path) {
+        if (!file) return 1;
+        std::fseek(file.get(), 0, SEEK_END);
+        size = int32_t(std::clamp(std::ftell(file.get()), -1L, long{INT32_MAX}));
+        std::rewind(file.get());
+    }
+    if (size < 0) return -1;
+    const size_t length = size_t(size);
+    made->DlaData = static_cast<uint8_t*>(MMemAlloc(nullptr, length));
+    if (!made->DlaData) {
+        log("DlaData malloc err\n");
+        return -1;
+    }
+    if (!path) MMemCpy(made->DlaData, model, length);
+    else if (std::fread(made->DlaData, 1, length, file.get()) != length) return -1;
+
+    size_t offset, network_size;
+    if (!find_network(made->DlaData, length, offset, network_size) || !NPU_LoadRuntime(*made)) return -1;
+    uint32_t version[4];
+    made->call.getVersion(version);
+    const NeuronEnvironment environment = {.device = 4, .reserved = {}};
+    if (made->call.create(&environment, &made->vpuRuntime) != 0) return -1;
+    if (made->call.loadNetworkFromBuffer(made->vpuRuntime, made->DlaData + offset, network_size) != 0) return -1;
+    const NeuronQoS options = quality_of_service();
+    made->call.setQoSOption(made->vpuRuntime, &options);
+    *handle = made.release();
+    return 0;
+}
+
+int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
+    if (!handle) {
+        log("NPU_handle is NULL\n");
+        return -1;
+    }
+    if (handle->bypass == 'A') {
+        fill_with_pattern(*run);
+        return 0;
+    }
+    const auto& [input_num, output_num, inputs, outputs] = *run;
+    if (!inputs[0].buffer || !outputs[0].buffer || input_num > npu_tensors || output_num > npu_tensors) {
+        log("InputBuf:%p,OutputBuf:%p,inputNum:%d,outputNum:%d\n", inputs[0].buffer, outputs[0].buffer, input_num, output_num);
+        return -1;
+    }
+    // The runtime reads and writes as much as its network needs, whatever the caller has.
+    size_t size;
+    for (int i = 0; i < input_num; ++i) {
+        if (handle->call.getInputSize(handle->vpuRuntime, uint64_t(i), &size) != 0 || size > bytes(inputs[i])) return -1;
+        if (handle->call.setInput(handle->vpuRuntime, uint64_t(i), inputs[i].buffer, size, neuron_plain_memory) != 0) return -1;
+    }
+    for (int i = 0; i < output_num; ++i) {
+        if (handle->call.getOutputSize(handle->vpuRuntime, uint64_t(i), &size) != 0 || size > bytes(outputs[i])) return -1;
+        if (handle->call.setOutput(handle->vpuRuntime, uint64_t(i), outputs[i].buffer, size, neuron_plain_memory) != 0) return -1;
+    }
+    if (handle->call.inference(handle->vpuRuntime) != 0) return -1;
+    dequantise(*handle, *run);
+    if (handle->bypass == 'C') fill_with_pattern(*run);
+    return 0;
+}
+
+int NPU_UnInit(NPU_handle* handle) {
+    if (!handle) {
+        log("UnInit NPU_handle is NULL\n");
+        return -1;
+    }
+    delete handle;
+    return 0;
+}

@@ -1,0 +1,228 @@
+#include "ai/ai.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+
+#include "common/check.h"
+#include "support/night_burst.h"
+
+namespace {
+// The codes of the patterns RGGB, GRBG, GBRG and BGGR.
+constexpr int bayer_codes[] = {ai_rggb, ai_grbg, ai_gbrg, ai_bggr};
+
+AIDenoiseParam params(cv::Size size, int bayer = ai_rggb) {
+    AIDenoiseParam param = {};
+    AIDenoise_GetDefaultParam(&param);
+    param.height = size.height;
+    param.width = size.width;
+    param.bayer = bayer;
+    param.iModelindex = 3814;
+    param.iUse_hta = 2;
+    return param;
+}
+
+// The stand-in runtime takes its orders when the networks are created.
+class Denoiser {
+public:
+    explicit Denoiser(const AIDenoiseParam& param, const char* orders = "") : param(param) {
+        setenv("neuron_orders", orders, 1);
+        created = AIDenoise_Init(&handle, &param);
+        unsetenv("neuron_orders");
+        prepared = AIDenoise_GPUPrePostInit(nullptr, handle, &param);
+    }
+    ~Denoiser() {
+        AIDenoise_GPUPrePostUninit(nullptr, handle, &param);
+        AIDenoise_Uninit(handle, &param);
+    }
+    int run(cv::Mat1w& frame, VrlCancelCallback cancel = nullptr, void* data = nullptr) {
+        return AIDenoise_Process(handle, &param, frame.ptr<uint16_t>(), cancel, data);
+    }
+    AIDenoiseParam param;
+    AIDenoiseHandle* handle = nullptr;
+    int created, prepared;
+};
+
+cv::Mat1w random_frame(cv::Size size, int levels = 16384) {
+    cv::Mat1w frame(size);
+    cv::RNG(7).fill(frame, cv::RNG::UNIFORM, 0, levels);
+    return frame;
+}
+
+double largest_difference(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF); }
+
+// Linear 14-bit samples as a display shows them, 0 … 1.
+cv::Mat1f displayed(const cv::Mat1w& frame) {
+    cv::Mat1f out;
+    frame.convertTo(out, CV_32F, 1 / 16383.0);
+    cv::pow(out, 1 / 2.2, out);
+    return out;
+}
+
+double decibels(const cv::Mat1w& a, const cv::Mat1w& b) {
+    return -20 * std::log10(cv::norm(displayed(a), displayed(b), cv::NORM_L2) / std::sqrt(double(a.total())));
+}
+}
+
+TEST(AIDenoise, AnIdentityNetworkReturnsTheFrame) {
+    const cv::Size sizes[] = {{4000, 3000}, {1000, 800}, {1090, 1100}, {1088, 1088}, {200, 2200}};
+    for (const cv::Size size : sizes) {
+        const cv::Mat1w frame = random_frame(size);
+        for (int bayer = ai_bggr; bayer <= ai_quad_gbrg; ++bayer) {
+            if (bayer > ai_gbrg && (size.width % 4 || size.width > 2000)) continue;
+            Denoiser denoiser(params(size, bayer), "identity");
+            cv::Mat1w denoised = frame.clone();
+            ASSERT_EQ(denoiser.run(denoised), 0);
+            EXPECT_LE(largest_difference(denoised, frame), 2) << size << ' ' << bayer;
+        }
+    }
+}
+
+TEST(AIDenoise, TheNetworkSeesRedFirst) {
+    for (int pattern = 0; pattern < 4; ++pattern)
+        for (const cv::Size size : {cv::Size(1000, 800), cv::Size(1090, 1100)}) {
+            Denoiser denoiser(params(size, bayer_codes[pattern]), "identity clear=0");
+            const cv::Mat1w frame = random_frame(size) * 0.9 + 1000;
+            cv::Mat1w denoised = frame.clone();
+            ASSERT_EQ(denoiser.run(denoised), 0);
+            const int red = site_of(pattern, channel_r);
+            for (int y = 0; y < frame.rows; ++y)
+                for (int x = 0; x < frame.cols; ++x) {
+                    const bool is_red = (y & 1) == row_of(red) && (x & 1) == column_of(red);
+                    ASSERT_NEAR(denoised(y, x), is_red ? 0 : frame(y, x), 2) << pattern << ' ' << y << ' ' << x;
+                }
+        }
+}
+
+TEST(AIDenoise, TakesTheNoiseOutWithoutATrace) {
+    const NightBurst burst = shoot({.size = {1600, 1200}, .ev = {0}, .sensor_gain = 8, .shading = false});
+    const cv::Mat1w noisy = burst.frames[0] - 1024, clean = burst.clean[0] - 1024;
+    cv::Mat1w denoised = noisy.clone();
+    ASSERT_EQ(Denoiser(params(noisy.size())).run(denoised), 0);
+    const double before = decibels(noisy, clean), after = decibels(denoised, clean);
+    RecordProperty("before_dB", std::to_string(before));
+    RecordProperty("after_dB", std::to_string(after));
+    EXPECT_GT(before, 33);
+    EXPECT_LT(before, 40);
+    EXPECT_GT(after, before + 3);
+
+    // Beside a clipped light the network's result exceeds white.
+    const cv::Rect lamp = burst.scene.lamp;
+    const cv::Rect middle(lamp.x + lamp.width * 3 / 8, lamp.y + lamp.height * 3 / 8, lamp.width / 4, lamp.height / 4);
+    double darkest;
+    cv::minMaxLoc(denoised(middle), &darkest);
+    EXPECT_GT(darkest, 15000);
+
+    // A part that holds the seams of the frame lies within a single tile when it's denoised by itself.
+    const cv::Rect part(300, 60, 1088, 1088);
+    cv::Mat1w alone = noisy(part).clone();
+    ASSERT_EQ(Denoiser(params(alone.size())).run(alone), 0);
+    const cv::Rect inside(8, 8, part.width - 16, part.height - 16);
+    EXPECT_EQ(largest_difference(alone(inside), denoised(part)(inside)), 0);
+}
+
+TEST(AIDenoise, EveryNetworkKeepsTheLightOfAFlatFrame) {
+    for (const int model : {3814, 33617}) {
+        AIDenoiseParam param = params({1000, 800});
+        param.iModelindex = model;
+        cv::Mat1w frame(800, 1000, uint16_t(3000));
+        ASSERT_EQ(Denoiser(param).run(frame), 0);
+        EXPECT_LE(largest_difference(frame, cv::Mat1w(frame.size(), uint16_t(3000))), 2) << model;
+    }
+}
+
+TEST(AIDenoise, AFineGrainIsAddedOnRequest) {
+    AIDenoiseParam param = params({1088, 1088});
+    param.iAdd_noise = 1;
+    const cv::Mat1w flat(1088, 1088, uint16_t(3000));
+    cv::Mat1w frame = flat.clone();
+    ASSERT_EQ(Denoiser(param, "identity").run(frame), 0);
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(displayed(frame) - displayed(flat), mean, deviation);
+    EXPECT_NEAR(mean[0], 0, 1e-4);
+    EXPECT_NEAR(deviation[0], 0.003, 2e-4);
+}
+
+TEST(AIDenoise, AFailedRunLeavesTheFrame) {
+    const cv::Mat1w frame = random_frame({4000, 3000}, 65536);   // beyond 14 bits too
+    Denoiser denoiser(params(frame.size(), ai_bggr), "identity fail=7");
+    cv::Mat1w denoised = frame.clone();
+    EXPECT_EQ(denoiser.run(denoised), -1);
+    EXPECT_EQ(largest_difference(denoised, frame), 0);
+    EXPECT_EQ(denoiser.run(denoised), 0);   // the network is still of use
+    EXPECT_GT(largest_difference(denoised, frame), 0);
+}
+
+TEST(AIDenoise, CanBeCancelledAtAnyTile) {
+    struct Caller {
+        int cancels_at;
+        std::atomic<int> asked = 0, inside = 0, together = 0;
+        static int callback(int32_t, void*, void* data) {
+            auto& caller = *static_cast<Caller*>(data);
+            caller.together = std::max(caller.together.load(), ++caller.inside);
+            const int answer = ++caller.asked == caller.cancels_at ? cancelled : ok;
+            --caller.inside;
+            return answer;
+        }
+    };
+    const cv::Mat1w frame = random_frame({1600, 1200});
+    Denoiser denoiser(params(frame.size(), ai_grbg), "identity");
+    for (const int cancels_at : {1, 2, 3, 4, 5}) {   // there are four tiles
+        Caller caller{cancels_at};
+        cv::Mat1w denoised = frame.clone();
+        EXPECT_EQ(denoiser.run(denoised, Caller::callback, &caller), cancels_at <= 4 ? cancelled : ok);
+        EXPECT_EQ(caller.asked, std::min(cancels_at, 4));
+        EXPECT_EQ(caller.together, 1);
+        EXPECT_LE(largest_difference(denoised, frame), cancels_at <= 4 ? 0 : 2) << cancels_at;
+    }
+}
+
+TEST(AIDenoise, RefusesWhatItCannotRun) {
+    const struct { int model, use_hta; const char* orders; int status; } networks[] = {
+        {3361, 0, "", bad_argument}, {3814, 0, "", bad_argument}, {3361, 2, "", bad_argument},
+        {11, 1, "", bad_argument},   {3814, 2, "refuse", 1001},   {3814, 2, "", ok},
+    };
+    for (const auto& network : networks) {
+        AIDenoiseParam param = params({1000, 800});
+        param.iModelindex = network.model;
+        param.iUse_hta = network.use_hta;
+        EXPECT_EQ(Denoiser(param, network.orders).created, network.status) << network.model;
+    }
+
+    cv::Mat1w frame = random_frame({1200, 1200}), before = frame.clone();
+    Denoiser denoiser(params({1000, 800}), "identity");
+    const cv::Size sizes[] = {{1001, 800}, {1000, 801}, {800, 1000}, {1002, 800}, {0, 0}, {-2, -2}};
+    for (const cv::Size size : sizes) {
+        denoiser.param = params(size);
+        EXPECT_EQ(denoiser.run(frame), bad_argument) << size;
+    }
+    EXPECT_EQ(Denoiser(params({1001, 800})).prepared, bad_argument);
+    denoiser.param = params({1000, 800});
+    AIDenoise_GPUPrePostUninit(nullptr, denoiser.handle, &denoiser.param);
+    EXPECT_EQ(denoiser.run(frame), not_set_up);
+    EXPECT_EQ(AIDenoise_Process(nullptr, &denoiser.param, frame.ptr<uint16_t>(), nullptr, nullptr), ok);
+    EXPECT_EQ(AIDenoise_Uninit(nullptr, nullptr), ok);
+    EXPECT_EQ(largest_difference(frame, before), 0);
+}
+
+TEST(AIDenoise, AFailedAllocationLeavesNothingBehind) {
+    const int held = host::blocks_held();
+    cv::Mat1w frame = random_frame({1000, 800});
+    const AIDenoiseParam param = params(frame.size());
+    int failed = 0;
+    for (int n = 1;; ++n) {
+        host::fail_allocation(n);
+        const cv::Mat1w before = frame.clone();
+        {
+            Denoiser denoiser(param, "identity");
+            const int status = denoiser.created || denoiser.prepared ? 0 : denoiser.run(frame);
+            EXPECT_LE(largest_difference(frame, before), status ? 0 : 2);
+            failed += denoiser.created || denoiser.prepared || status;
+        }
+        EXPECT_EQ(host::blocks_held(), held);
+        if (host::fail_allocation(0) < n) break;
+    }
+    EXPECT_GE(failed, 10);
+}
