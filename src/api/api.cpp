@@ -1,13 +1,201 @@
-#include "common/check.h"
-#include "norvale_vrl.h"
+#include <algorithm>
+#include <memory>
+#include <mutex>
 
-// No camera can be set up yet.
-int NOR_VRL_Init(VrlContext**, int32_t, int32_t, int32_t) { return not_set_up; }
-int NOR_VRL_PreProcess(VrlContext*) { return not_set_up; }
-int NOR_VRL_AddOneInputInfo(VrlContext*, const VrlInputInfo*, const VrlInputImages*) { return not_set_up; }
-int NOR_VRL_Process(VrlContext*, const VrlFaceInput*, VrlInputImages*, const VrlTuningBlock*, int32_t, __tag_rect*, VrlCancelCallback, void*) {
-    return not_set_up;
+#include "api/burst.h"
+#include "api/raw_info.h"
+#include "common/check.h"
+#include "common/fixed_point.h"
+#include "dkr/correct_image.h"
+#include "dkr/tuning.h"
+#include "platform/properties.h"
+
+namespace {
+// The pipeline's settings are those of the whole process: while one handle is at work, others wait.
+template <class Body> int one_at_a_time(Body&& body) {
+    static std::mutex at_work;
+    return guarded([&] {
+        const std::lock_guard lock(at_work);
+        return body();
+    });
 }
-int NOR_VRL_CorrectImage(VrlContext*, const VrlInputInfo*, VrlInputImages*) { return not_set_up; }
-int NOR_VRL_PostProcess(VrlContext*) { return not_set_up; }
-int NOR_VRL_Uninit(VrlContext**) { return not_set_up; }
+
+size_t work_buffer_size(int64_t pixels) {
+    constexpr size_t mib = 1 << 20;
+    const auto wanted = [](const char* name, size_t usual) {
+        const int number = property_number(name);
+        return (number >= 1 && number < 4096 ? size_t(number) : usual) * mib;
+    };
+    if (pixels <= 8081920) return wanted("vendor.norvale.vrl_8MBWorkingbuffer", 350);
+    if (pixels <= 12192768) return 350 * mib;
+    return wanted("vendor.norvale.vrl_16MBWorkingbuffer", 250);
+}
+
+TenebraInitParam setup_for(const VrlContext& context) {
+    TenebraInitParam setup = {};
+    setup.ai_workmode = 1;
+    setup.ai_model_index[0] = setup.ai_model_index[1] = 3814;
+    setup.use_hta = 2;
+    setup.camerastate = context.camera_state;
+    setup.cameramode = context.camera_mode;
+    setup.width = context.width;
+    setup.height = context.height;
+    setup.platform = context.platform;
+    setup.dumppath = "/data/local/tmp/vesperine_console/output/";
+    setup.ref_idx = -1;
+    return setup;
+}
+
+struct Faces {
+    __tag_rect rects[4];
+    int32_t rotation[4];
+
+    faceInfo take(const VrlFaceInput* faces) {
+        const int count = faces && faces->rects ? std::clamp(faces->count, 0, 4) : 0;
+        for (int i = 0; i < count; ++i) {
+            rects[i] = faces->rects[i];
+            rotation[i] = faces->rotation;
+        }
+        return {count, rects, rotation};
+    }
+};
+
+// Alignment leaves a rim that isn't quite right.
+__tag_rect reported_crop(const __tag_rect& valid, const __tag_rect& full) {
+    constexpr int rim = 16;
+    const __tag_rect crop = {valid.left + rim, valid.top + rim, valid.right - rim, valid.bottom - rim};
+    return crop.left < crop.right && crop.top < crop.bottom ? crop : full;
+}
+
+int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image, const VrlTuningBlock* tuning, __tag_rect* crop, const Cancel& cancel) {
+    check_burst(context, image);
+    const std::vector<_tag_RAWImage> frames = raw_frames(context);
+    const _tag_RAWImage& last = frames.back();
+    TenebraInitParam& setup = context.init_param;
+    Faces faces;
+    select_tuning(&setup.tuning, tuning, last.sensorGain * last.ispGain * last.adrcGain * 100);
+    setup.faces = faces.take(face_input);
+    setup.lsc = lens_shading(context.frame_infos[0]);
+    std::ranges::copy(context.input_images.frame_flag, setup.frame_flag);
+    setup.croprect = {};
+
+    image.i32Height = picture_height(image.i32Width, image.i32Height);
+    Buffer<uint16_t> copy;
+    KVIMOFFSCREEN output = packed(image, copy, context.hard_copy);
+    const int status = guarded([&] { return Tenebra_Run(context.mem_mgr, context.pipeline, frames, &setup, &output, cancel); });
+    spread(copy, image, image.i32Height);
+    if (status == ok) *crop = reported_crop(setup.croprect, *crop);
+    return status;
+}
+}
+
+int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height) {
+    return guarded([&] {
+        require(handle, bad_argument);
+        *handle = nullptr;
+        auto context = std::make_unique<VrlContext>();
+        const bool has_size = width > 0 && height > 0;
+        if (has_size) {
+            const int mode = property_number("vendor.norvale.vrl_cameramode");
+            context->camera_mode = mode ? mode : camera_mode;
+            context->hard_copy = property_number("vendor.norvale.vrl_isHardCopy") == 1;
+            context->width = width;
+            context->height = picture_height(width, height);
+            if (context->camera_mode >= 1) context->work_buffer = WorkBuffer(work_buffer_size(int64_t{width} * context->height));
+        }
+        *handle = context.release();
+        return has_size ? ok : bad_argument;
+    });
+}
+
+int NOR_VRL_PreProcess(VrlContext* context) {
+    return one_at_a_time([&] {
+        require(context, bad_argument);
+        require(context->work_buffer.data(), not_set_up);
+        if (context->pipeline) return int{ok};
+        const int status = guarded([&] {
+            context->mem_mgr = MMemMgrCreate(context->work_buffer.data(), context->work_buffer.size());
+            require(context->mem_mgr, no_memory);
+            context->platform = 4;
+            context->initialized = true;
+            context->init_param = setup_for(*context);
+            return Tenebra_Init(context->mem_mgr, &context->pipeline, &context->init_param);
+        });
+        if (status != ok) context->release_pipeline();
+        return status;
+    });
+}
+
+int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images) {
+    return guarded([&] {
+        require(context && info && images, bad_argument);
+        require(context->pipeline, not_set_up);
+        const int32_t i = images->frame_index, count = images->frame_count;
+        require(count >= 1 && count <= VRL_MAX_FRAMES && i >= 0 && i < count, bad_argument);
+
+        KVIMOFFSCREEN image = images->images[i];
+        image.i32Height = picture_height(image.i32Width, image.i32Height);
+        if (context->hard_copy) image = packed(image, context->copies[i], true);
+        VrlInputImages& burst = context->input_images;
+        burst.camera_state = images->camera_state;
+        burst.frame_index = i;
+        burst.frame_count = count;
+        burst.images[i] = image;
+        burst.ev[i] = images->ev[i];
+        burst.frame_flag[i] = images->frame_flag[i];
+        context->frame_infos[i] = *info;
+        default_black_levels(context->frame_infos[i], image.u32PixelArrayFormat);
+        context->added[i] = true;
+        return ok;
+    });
+}
+
+int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output, const VrlTuningBlock* tuning, int32_t scene_mode,
+                    __tag_rect* crop, VrlCancelCallback cancel_callback, void* cancel_user_data) {
+    return one_at_a_time([&] {
+        require(context && output && crop, bad_argument);
+        const KVIMOFFSCREEN& image = output->images[0];
+        *crop = {0, 0, image.i32Width, image.i32Height};
+        require(context->pipeline, not_set_up);
+        dump_raw_info(*context, faces, scene_mode);
+        const int status = guarded([&] { return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data}); });
+        std::ranges::fill(context->added, false);
+        for (Buffer<uint16_t>& copy : context->copies) copy = {};
+        return status;
+    });
+}
+
+int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInputImages* images) {
+    return one_at_a_time([&] {
+        require(info && images, bad_argument);
+        require(context, not_set_up);
+        const KVIMOFFSCREEN& image = images->images[0];
+        VrlInputInfo taken = *info;
+        if (context->initialized) default_black_levels(taken, image.u32PixelArrayFormat);
+        check_single(image, taken);
+
+        Buffer<uint16_t> copy;
+        const KVIMOFFSCREEN rows = packed(image, copy, false);
+        _tag_RAWImage raw;
+        make_raw_image(&rows, to_int(images->ev[0]), rows.u32PixelArrayFormat, &taken, &raw);
+        _tag_NOR_LenshadingTable lsc = lens_shading(taken);
+        correct_raw_image(raw, lsc);
+        spread(copy, image, image.i32Height);
+        return ok;
+    });
+}
+
+int NOR_VRL_PostProcess(VrlContext* context) {
+    return one_at_a_time([&] {
+        require(context, bad_argument);
+        return context->release_pipeline();
+    });
+}
+
+int NOR_VRL_Uninit(VrlContext** handle) {
+    return one_at_a_time([&] {
+        require(handle, bad_argument);
+        delete std::exchange(*handle, nullptr);
+        return ok;
+    });
+}

@@ -41,6 +41,12 @@ inline cv::Mat samples(const _tag_RAWImage& frame) {
     return {frame.height, frame.width, CV_16UC1, frame.data, step};
 }
 
+// Between frames of one size.
+inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
+    cv::Mat copy = samples(to);
+    samples(from).copyTo(copy);
+}
+
 struct faceInfo {
     int32_t count;         // 0 .. 4
     __tag_rect* rects;

@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <limits>
 
+#include "common/fixed_point.h"
+#include "common/records.h"
 #include "common/settings.h"
 
 // Conditions on the run in progress.
@@ -19,8 +22,67 @@ inline bool linear_fusion_or_scene_10() { return linear_fusion() || GlobalSceneM
 inline bool not_in_scene_10() { return GlobalSceneMode != 10; }
 template <int limit> bool lux_index_below() { return GlobalLuxIndex < limit; }
 
+constexpr float unlimited = std::numeric_limits<float>::infinity();
+
+// Looks by total gain, for bursts that come without a tuning of their own.
+inline void portrait_look(VrlTuningParam& tuning, float) {
+    tuning.tone_length = 10;
+    tuning.sharpness = 0;
+    tuning.lPortraitBright = 100;
+}
+inline void contrast_look(VrlTuningParam& tuning, float gain) {
+    tuning.tone_contrast = 20;
+    tuning.tone_length = std::max(30 - to_int(2 * gain / 5), 1);
+    tuning.sharpness = 50;
+}
+inline void soft_look(VrlTuningParam& tuning, float gain) { tuning.sharpness = std::max(80 - to_int(2 * gain / 3), 0); }
+inline void grainy_look(VrlTuningParam& tuning, float gain) {
+    tuning.ai_intensity = std::min(to_int(gain / 10 + 70), 95);
+    tuning.sharpness = gain < 160 ? 60 : gain < 220 ? to_int(140 - gain / 2) : 30;
+}
+
+// Black levels that change with the ISP gain s: not at all below one gain, by offset + slope × s up to another one,
+// then by the most.
+struct BlackShift {
+    float from = 0, to = 0;
+    float offset = 0, slope = 0;
+    int most = 0;
+    int first_level = 0;                           // R, Gr, Gb, B: from this one on
+    bool second_frame = false;                     // it moves too, its last level by more
+};
+
+// What the grid of R and B gains gets on top in the dark, for one AI model.
+struct ColourShift {
+    int ai_model = -1;
+    bool on_hta = false;                           // only with the phone's neural unit
+    float dark = 0, dark_shaded = 0;               // total gain above 200; shaded: the grid holds gains above 2
+    float dim = 0, dim_shaded = 0;                 // above 128
+};
+
 struct CameraMode {
     int mode = 0;
+
+    // Preprocessing
+    int black_level = 0;                           // of all frames, whatever the caller says; 0: as the caller says
+    BlackShift black_shift = {};
+    ColourShift colour_shift = {};
+    bool fades_shading = false;                    // high ISP gains correct less of the lens shading
+    float bright_enough = 10;                      // total gain below which the middle exposure joins the brightest one
+    bool selects_by_faces = false;                 // the sharpest frame is looked for unless there are several faces,
+                                                   // otherwise unless the middle exposure has joined
+    int reference_range = VRL_MAX_FRAMES;          // frames of the merge from which the reference comes
+    bool keeps_blurred = false;                    // the others are merged as they are
+
+    // Merge: by module 1 in any burst, or else in those with faces below a total gain and an ISP gain
+    bool module_1 = false;
+    float module_1_total_gain = unlimited;
+    float module_1_isp_gain = 1.5f;
+    float merge_gain = 256;                        // sensor gain × ISP gain at most; what is missing comes afterwards
+    int difference_divisor = 1;                    // of the difference that the merge tolerates
+
+    // Look
+    void (*look)(VrlTuningParam&, float total_gain) = nullptr;
+    bool desaturates = false;                      // at high ISP gains
 
     // Fusion weights
     int weight_shift = 0;                          // of 256 levels: their bells move up by it,
@@ -39,22 +101,48 @@ struct CameraMode {
     bool lifts_faces = false;                      // tone mapping brings faces up to their brightness in the reference
 };
 
+inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, .dark = 0.1f, .dark_shaded = 0.05f, .dim = 0.05f, .dim_shaded = 0.03f};
+
 inline constexpr CameraMode camera_modes[] = {     // in ascending order
-    {.mode = 515, .wavelet_denoise = true},
+    {.mode = 515, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
+     .look = portrait_look, .wavelet_denoise = true},
+    {.mode = 516, .module_1 = true},
+    {.mode = 524, .module_1 = true},
+    {.mode = 528, .module_1 = true},
+    {.mode = 530, .merge_gain = 32},
+    {.mode = 1173, .bright_enough = 25},
+    {.mode = 1391, .keeps_blurred = true, .module_1_total_gain = 256, .module_1_isp_gain = unlimited, .look = contrast_look},
     {.mode = 1421, .face_middle = 32},
     {.mode = 1422, .face_middle = 32},
-    {.mode = 1428, .face_middle = 32},
-    {.mode = 1587, .weight_blur = 12},
-    {.mode = 1651, .weight_blur = 12, .protects_portrait = always, .guards_highlights = linear_fusion},
-    {.mode = 1655, .weight_blur = 12, .protects_portrait = always, .guards_highlights = linear_fusion},
-    {.mode = 1660, .weight_shift = 7, .weight_blur = 12, .protects_portrait = linear_fusion_or_scene_10,
+    {.mode = 1424, .keeps_blurred = true},
+    {.mode = 1428, .look = soft_look, .face_middle = 32},
+    {.mode = 1548, .selects_by_faces = true, .look = grainy_look},
+    {.mode = 1554, .selects_by_faces = true, .look = grainy_look},
+    {.mode = 1566, .black_shift = {.from = 4, .to = 6, .offset = -32, .slope = 8, .most = 16, .first_level = 1}},
+    {.mode = 1587, .difference_divisor = 5, .weight_blur = 12},
+    {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .weight_blur = 12, .protects_portrait = always,
+     .guards_highlights = linear_fusion},
+    {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .weight_blur = 12, .protects_portrait = always,
+     .guards_highlights = linear_fusion},
+    {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12, .protects_portrait = linear_fusion_or_scene_10,
      .guards_highlights = always, .adjusts_faces = not_in_scene_10, .lifts_faces = true},
-    {.mode = 2312, .wavelet_denoise = true},
-    {.mode = 2329, .wavelet_denoise = true},
-    {.mode = 8199, .weight_blur = 7},
-    {.mode = 8206, .protects_portrait = always},
-    {.mode = 8208, .weight_shift = 10, .shifts_weights = lux_index_below<340>, .weight_blur = 12, .weighs_portrait = true,
-     .protects_portrait = always, .adjusts_faces = lux_index_below<385>, .face_divisor = 2, .lifts_faces = true},
+    {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .wavelet_denoise = true},
+    {.mode = 2319, .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16, .second_frame = true},
+     .module_1 = true, .desaturates = true},
+    {.mode = 2324, .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
+     .module_1_isp_gain = unlimited, .merge_gain = 16},
+    {.mode = 2329, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
+     .look = portrait_look, .wavelet_denoise = true},
+    {.mode = 2337, .module_1 = true, .merge_gain = 64},
+    {.mode = 2341, .module_1_isp_gain = unlimited},
+    {.mode = 2343, .module_1_isp_gain = unlimited},
+    {.mode = 8194, .black_level = 64, .black_shift = {.from = 2, .to = 4, .offset = 6, .slope = -3, .most = -6}},
+    {.mode = 8199, .merge_gain = 64, .weight_blur = 7},
+    {.mode = 8201, .merge_gain = 16},
+    {.mode = 8206, .reference_range = 2, .protects_portrait = always},
+    {.mode = 8208, .reference_range = 2, .module_1 = true, .weight_shift = 10, .shifts_weights = lux_index_below<340>,
+     .weight_blur = 12, .weighs_portrait = true, .protects_portrait = always, .adjusts_faces = lux_index_below<385>,
+     .face_divisor = 2, .lifts_faces = true},
 };
 static_assert(std::ranges::is_sorted(camera_modes, std::less_equal(), &CameraMode::mode), "ascending, each mode once");
 

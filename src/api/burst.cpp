@@ -1,0 +1,147 @@
+#include "api/burst.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "common/bayer.h"
+#include "common/fixed_point.h"
+#include "common/raw_format.h"
+
+namespace {
+constexpr int grid = 17;   // cells on each side of the lens-shading table
+
+struct RawFormat {
+    int32_t depth = 0, pattern = 0;   // RGGB where the code isn't one
+    explicit RawFormat(uint32_t code) { parse_raw_format(code, &depth, &pattern); }
+};
+
+bool positive(float v) { return std::isfinite(v) && v > 0; }
+
+float white_balance(const VrlInputInfo& info, int pattern, Channel c) { return info.channelGain[site_of(pattern, c)]; }
+
+void check_image(const KVIMOFFSCREEN& image) {
+    require(image.i32Width > 0 && image.i32Height > 0 && image.i32Width % 2 == 0 && image.i32Height % 2 == 0, bad_argument);
+    require(image.pu8Plane[0], bad_argument);
+    require(image.i32Pitch[0] == 0 || image.i32Pitch[0] >= 2 * int64_t{image.i32Width}, bad_argument);
+}
+
+void check_black_levels(const VrlInputInfo& info, int depth) {
+    for (const int32_t level : info.blackLevel) require(level >= 0 && level < (1 << depth) - 1, bad_argument);
+}
+
+void check_lens_shading(const VrlInputInfo& info) {
+    if (!info.bEnableLSC) return;
+    const _tag_NOR_LenshadingTable lsc = lens_shading(info);
+    for (const auto& table : lsc.flscTable) require(std::all_of(table, table + grid * grid, positive), bad_argument);
+}
+
+void check_exposure(const VrlInputInfo& info, int pattern) {
+    require(positive(info.shutter) && positive(info.sensorGain) && positive(info.ispGain), bad_argument);
+    require(positive(info.shutter * info.sensorGain * info.ispGain), bad_argument);
+    for (const Channel c : {channel_r, channel_gr, channel_b}) require(positive(white_balance(info, pattern, c)), bad_argument);
+}
+}
+
+void check_burst(const VrlContext& context, const KVIMOFFSCREEN& output) {
+    const VrlInputImages& burst = context.input_images;
+    const bool* const end = context.added + burst.frame_count;
+    require(std::any_of(context.added, end, std::identity()), nothing_to_do);
+    require(std::all_of(context.added, end, std::identity()), bad_argument);
+
+    const uint32_t format = burst.images[0].u32PixelArrayFormat;
+    const auto check = [&](const KVIMOFFSCREEN& image, int32_t height) {
+        const int depth = RawFormat(image.u32PixelArrayFormat).depth;
+        require(depth != 0 && depth != 16, unsupported_format);
+        require(image.u32PixelArrayFormat == format, bad_argument);
+        require(image.i32Width == context.width && height == context.height, bad_argument);
+        check_image(image);
+    };
+    for (int i = 0; i < burst.frame_count; ++i) {
+        check(burst.images[i], burst.images[i].i32Height);
+        check_black_levels(context.frame_infos[i], RawFormat(format).depth);
+        check_exposure(context.frame_infos[i], RawFormat(format).pattern);
+    }
+    check(output, picture_height(output.i32Width, output.i32Height));
+    check_lens_shading(context.frame_infos[0]);
+}
+
+void check_single(const KVIMOFFSCREEN& image, const VrlInputInfo& info) {
+    const int depth = RawFormat(image.u32PixelArrayFormat).depth;
+    require(depth != 0, unsupported_format);
+    check_image(image);
+    check_black_levels(info, depth);
+    require(positive(info.ispGain), bad_argument);
+    check_lens_shading(info);
+}
+
+KVIMOFFSCREEN packed(KVIMOFFSCREEN image, Buffer<uint16_t>& copy, bool always) {
+    check_image(image);
+    const size_t row = 2 * size_t(image.i32Width), pitch = image.i32Pitch[0] ? size_t(image.i32Pitch[0]) : row;
+    if (always || pitch != row) {
+        Buffer<uint16_t> samples(nullptr, size_t(image.i32Width) * size_t(image.i32Height));
+        for (size_t y = 0; y < size_t(image.i32Height); ++y)
+            std::memcpy(samples.data() + y * size_t(image.i32Width), image.pu8Plane[0] + y * pitch, row);
+        copy = std::move(samples);
+        image.pu8Plane[0] = reinterpret_cast<uint8_t*>(copy.data());
+    }
+    image.i32Pitch[0] = int32_t(row);
+    return image;
+}
+
+void spread(const Buffer<uint16_t>& copy, const KVIMOFFSCREEN& image, int32_t height) {
+    if (!copy) return;
+    const size_t row = 2 * size_t(image.i32Width), pitch = image.i32Pitch[0] ? size_t(image.i32Pitch[0]) : row;
+    for (size_t y = 0; y < size_t(height); ++y)
+        std::memcpy(image.pu8Plane[0] + y * pitch, copy.data() + y * size_t(image.i32Width), row);
+}
+
+int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info, _tag_RAWImage* raw) {
+    if (!image || !info) return bad_argument;
+    const auto [depth, pattern] = RawFormat(format);
+    *raw = {};
+    raw->data = reinterpret_cast<uint16_t*>(image->pu8Plane[0]);
+    raw->width = image->i32Width;
+    raw->height = image->i32Height;
+    raw->pitch = image->i32Pitch[0];
+    raw->bitDepth = depth;
+    raw->bayer = pattern;
+    raw->ev = float(ev);
+    raw->sensorGain = info->sensorGain;
+    raw->ispGain = info->ispGain;
+    raw->totalGain = info->sensorGain * info->ispGain;
+    raw->adrcGain = info->adrc_gain;
+    raw->shutter = info->shutter;
+    raw->awbGain[0] = white_balance(*info, pattern, channel_r);
+    raw->awbGain[1] = white_balance(*info, pattern, channel_gr);
+    raw->awbGain[2] = white_balance(*info, pattern, channel_b);
+    std::ranges::copy(info->blackLevel, raw->blackLevel);
+    raw->luxIndex = info->luxIndex;
+    return ok;
+}
+
+std::vector<_tag_RAWImage> raw_frames(VrlContext& context) {
+    const VrlInputImages& burst = context.input_images;
+    std::vector<_tag_RAWImage> frames(size_t(burst.frame_count));
+    for (size_t i = 0; i < frames.size(); ++i) {
+        const KVIMOFFSCREEN image = packed(burst.images[i], context.copies[i], false);
+        make_raw_image(&image, to_int(burst.ev[i]), image.u32PixelArrayFormat, &context.frame_infos[i], &frames[i]);
+    }
+    return frames;
+}
+
+void default_black_levels(VrlInputInfo& info, uint32_t format) {
+    const int depth = RawFormat(format).depth;
+    if (depth != 10 && depth != 12 && depth != 14) return;
+    for (int32_t& level : info.blackLevel)
+        if (level == 0) level = 1 << (depth - 4);
+}
+
+_tag_NOR_LenshadingTable lens_shading(const VrlInputInfo& info) {
+    _tag_NOR_LenshadingTable lsc = {.bEnableLSC = info.bEnableLSC, .i32LSCWidth = grid, .i32LSCHeight = grid, .flscTable = {}};
+    for (size_t c = 0; c < 4; ++c) {
+        if (info.flscTable[0][0] < 0.1f) std::ranges::fill(lsc.flscTable[c], 1.0f);
+        else std::ranges::copy(info.flscTable[c], lsc.flscTable[c]);
+    }
+    return lsc;
+}

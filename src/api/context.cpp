@@ -1,0 +1,23 @@
+#include "api/context.h"
+
+#include <sys/mman.h>
+
+WorkBuffer::WorkBuffer(size_t size) : size_(size) {
+    void* const mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    require(mapping != MAP_FAILED, no_memory);
+    data_ = mapping;
+}
+
+WorkBuffer::~WorkBuffer() {
+    if (data_) munmap(data_, size_);
+}
+
+int VrlContext::release_pipeline() {
+    const int status = pipeline ? Tenebra_Uninit(std::exchange(pipeline, nullptr)) : nothing_to_do;
+    MMemMgrDestroy(std::exchange(mem_mgr, nullptr));
+    return status;
+}
+
+int32_t picture_height(int32_t width, int32_t height) {
+    return int64_t{width} * height % 2048 == 0 && width % 64 != 0 ? height - 8 : height;
+}

@@ -1,0 +1,264 @@
+#include "dkr/preprocess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "common/bit_depth.h"
+#include "common/fixed_point.h"
+#include "common/log.h"
+#include "common/parallel.h"
+#include "common/settings.h"
+#include "common/view.h"
+#include "dkr/camera_mode.h"
+#include "dkr/stand_ins.h"
+#include "mf/select_frames.h"
+
+namespace {
+using Frames = std::vector<_tag_RAWImage>;
+
+constexpr float same_exposure = 0.25f;   // EV
+
+void log_order(const char* title, const Frames& frames) {
+    log_at(1, "%s", title);
+    for (size_t i = 0; i < frames.size(); ++i)
+        log_at(1, "input[%02d] EV:%9.6f Data:%p", int(i), double(frames[i].ev), static_cast<void*>(frames[i].data));
+}
+
+// By the caller's EV. Frames of one EV begin with those that were taken next to the second-darkest one.
+void sort_by_exposure(Frames& frames) {
+    if (frames.front().ev > frames.back().ev) std::ranges::reverse(frames);
+    const auto darker = [&](int a, int b) { return frames[size_t(a)].ev < frames[size_t(b)].ev; };
+    std::vector<int> order(frames.size());
+    std::iota(order.begin(), order.end(), 0);
+    const int darkest = *std::ranges::min_element(order, darker);
+    int second = darkest;
+    for (const int i : order)
+        if (i != darkest && (second == darkest || darker(i, second))) second = i;
+
+    std::ranges::stable_sort(order, [&](int a, int b) {
+        if (frames[size_t(a)].ev != frames[size_t(b)].ev) return darker(a, b);
+        return std::abs(a - second) < std::abs(b - second);
+    });
+    Frames sorted;
+    for (const int i : order) sorted.push_back(frames[size_t(i)]);
+    frames = sorted;
+}
+
+void ev_from_exposure(Frames& frames) {
+    const auto exposure = [](const _tag_RAWImage& frame) { return frame.shutter * frame.sensorGain * frame.ispGain; };
+    float most = 0;
+    for (const _tag_RAWImage& frame : frames) most = std::max(most, exposure(frame));
+    for (size_t i = 0; i < frames.size(); ++i) {
+        frames[i].ev = std::log2(exposure(frames[i]) / most);
+        log_at(1, "input[%02d] EV:%9.6f", int(i), double(frames[i].ev));
+    }
+}
+
+void drop_faces_outside(faceInfo& faces, cv::Size frame) {
+    for (int i = 0; i < faces.count; ++i) {
+        const __tag_rect& face = faces.rects[i];
+        if (face.left < 0 || face.top < 0 || face.right > frame.width || face.bottom > frame.height) {
+            faces.count = 0;
+            return;
+        }
+    }
+}
+
+std::span<float> grid(_tag_NOR_LenshadingTable& lsc, Channel c) {
+    return {lsc.flscTable[c], size_t(lsc.i32LSCWidth * lsc.i32LSCHeight)};
+}
+
+void shift_black_levels(Frames& frames, const BlackShift& shift, float isp_gain) {
+    if (isp_gain < shift.from) return;
+    const bool full = isp_gain >= shift.to;
+    const int by = full ? shift.most : to_int(shift.offset + shift.slope * isp_gain);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        if (i == 1 && !shift.second_frame) continue;
+        for (int level = shift.first_level; level < 4; ++level)
+            frames[i].blackLevel[level] += i == 1 && level == 3 && !full ? std::max(4 * by, -8) : by;
+    }
+}
+
+// Brings a frame to the exposure of another one, in the samples of a third, which then counts as taken like it.
+void expose_like(const _tag_RAWImage& from, const _tag_RAWImage& like, _tag_RAWImage& to) {
+    const int32_t gain_q10 = to_int(like.shutter * like.sensorGain / (from.sensorGain * from.shutter) * 1024 + 0.5f);
+    const int64_t black = from.blackLevel[0], white = (1 << from.bitDepth) - 1;
+    const In16 in = samples(from);
+    const Out16 out = samples(to);
+    parallel_rows(in.rows, [&](int y) {
+        std::ranges::transform(in.row(y), out.row(y).begin(), [&](uint16_t v) {
+            return uint16_t(std::clamp(black + (((v - black) * gain_q10 + 512) >> 10), black, white));
+        });
+    });
+    to.ispGain = like.ispGain;
+    to.shutter = like.shutter;
+    to.ev = like.ev;
+    to.sensorGain = like.sensorGain;
+}
+
+// Tells the caller, through his own data, which frame is the reference; he may cancel here.
+int report_reference(TenebraInitParam& setup, const Cancel& cancel) {
+    if (!cancel.callback) return ok;
+    if (!cancel.user_data) log_at(1, "user_data is nullptr");
+    else if (void*& third = static_cast<void**>(cancel.user_data)[2]) {
+        third = &setup.ref_idx;
+        log_at(1, "user_data->ref_idx=%d", setup.ref_idx);
+    }
+    return cancel() == cancelled ? cancelled : ok;
+}
+}
+
+int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel) {
+    PerfTimer timer("preprocess");
+    Frames& working = burst.working;
+    const int n = int(working.size()), width = working[0].width, height = working[0].height;
+    const CameraMode& mode = camera_mode(GlobalCameraMode);
+    setup.croprect = {0, 0, width, height};
+
+    log_order("reverse and sort begin", working);
+    sort_by_exposure(working);
+    log_order("reverse and sort end", working);
+    perf_timer_step(&timer, "reverse and sort");
+    log_at(1, "real ev");
+    ev_from_exposure(working);
+    perf_timer_step(&timer, "calculateEV");
+
+    const _tag_RAWImage& last = working.back();
+    int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) { return std::abs(frame.ev - last.ev) <= same_exposure; }));
+    int levels = 1;
+    for (int i = 1; i < n; ++i) levels += working[size_t(i)].ev - working[size_t(i) - 1].ev > same_exposure;
+    log_at(1, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", merged, levels);
+    const auto refuse = [](const char* why) {
+        report_error("Bad argument", "preprocess", __FILE__, __LINE__, why);
+        return bad_argument;
+    };
+    if (merged < 2 || levels < 2 || levels > 3) return refuse("incorrect input array setting!");
+    if (levels == 2 && setup.camerastate == 2) return refuse("input array must have three different ev!");
+
+    // Without lens shading the samples have their digital gain already, and no black level.
+    _tag_NOR_LenshadingTable& lsc = setup.lsc;
+    const int black = working[0].blackLevel[0];
+    if (lsc.bEnableLSC ? black <= 0 || !(lsc.flscTable[0][0] > 0) : black != 0)
+        return refuse("lens shading and black level don't go together!");
+    if (!lsc.bEnableLSC)
+        for (_tag_RAWImage& frame : working) {
+            frame.sensorGain = frame.totalGain;
+            frame.ispGain = 1;
+        }
+    drop_faces_outside(setup.faces, {width, height});
+
+    ColourRatio ratio;
+    if (lsc.bEnableLSC) ratio.most = std::max(std::ranges::max(grid(lsc, channel_r)), std::ranges::max(grid(lsc, channel_b)));
+    config_sn_param(state, setup, effect, &ratio, last.totalGain);
+    perf_timer_step(&timer, "config_sn_param");
+    batchConvertRawBits(working, 14);
+    perf_timer_step(&timer, "batchConvertRawBits");
+    if (lsc.bEnableLSC)
+        for (const Channel c : {channel_r, channel_gr, channel_gb, channel_b})
+            for (float& gain : grid(lsc, c)) gain *= ratio.lsc_color_ratio[c];
+    shift_black_levels(working, mode.black_shift, GlobalIspGain);
+    perf_timer_step(&timer, "AdjustBlackLevel");
+
+    // Several frames of the middle exposure become one. When that is bright enough, it joins the brightest ones.
+    bool joined = false;
+    if (levels + merged <= n) {
+        Frames middle(working.begin() + levels - 2, working.end() - merged);
+        const int count = int(middle.size());
+        select_frames(middle, std::min(count, 2), count, setup.faces);
+        middle.resize(std::min(middle.size(), most_merged));
+        _tag_RAWImage& fused = middle[0];
+        const float isp_gain = std::exchange(fused.ispGain, 1);
+        brivex_fuse_frames(middle, true, setup);
+        fused.ispGain = isp_gain;
+        if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
+            joined = true;
+            ++merged;
+            expose_like(fused, working.back(), working[size_t(n - merged)]);
+        }
+    }
+
+    Frames& MFArray = burst.MFArray;
+    MFArray.assign(working.end() - merged, working.end());
+    int reference = 0;
+    if (mode.selects_by_faces ? setup.faces.count < 2 : !joined) {
+        const int range = std::min(merged, mode.reference_range), keep = mode.keeps_blurred ? merged : merged - 2;
+        log_at(2, "frame selec_range=%d", range);
+        log_at(2, "kick off min blur frame num=%d", keep);
+        reference = select_frames(MFArray, range, keep, setup.faces);
+    }
+    MFArray.resize(std::min(MFArray.size(), most_merged));
+    perf_timer_step(&timer, "select_frames");
+    log_at(2, "valid_mf_frames=%d", int(MFArray.size()));
+
+    setup.ref_idx = reference + 2;
+    log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
+    for (size_t i = 0; i < burst.input.size(); ++i)
+        if (burst.input[i].data == MFArray[0].data) setup.ref_idx = int32_t(i);
+    log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
+    if (const int status = report_reference(setup, cancel)) return status;
+
+    // Copies: the merge writes to the one frame, the AI denoise to the other.
+    Frames& HDRArray = burst.HDRArray;
+    HDRArray.assign(working.begin(), working.begin() + levels - 1);
+    HDRArray.push_back(MFArray[0]);
+    for (int i = 0; i < (setup.ai_workmode == 1 ? 2 : 1); ++i) {
+        _tag_RAWImage& frame = HDRArray[size_t(levels - 1 - i)];
+        samples(frame).copyTo(burst.copies[i]);
+        frame.data = burst.copies[i].ptr<uint16_t>();
+        frame.pitch = int32_t(burst.copies[i].step[0]);
+    }
+    return ok;
+}
+
+int param_log(MemMgrHandle memory, const TenebraState& state, const Frames& frames, const TenebraInitParam& setup,
+              const KVIMOFFSCREEN& output) {
+    static constexpr const char* patterns[] = {"QBP_RGGB", "QBP_GRBG", "QBP_GBRG", "QBP_BGGR"};
+    const auto fits = [&](const auto& image) { return image.width == setup.width && image.height == setup.height; };
+    if (!std::ranges::all_of(frames, fits) || output.i32Width != setup.width || output.i32Height != setup.height) return bad_argument;
+
+    log_at(1, "function %s in", __func__);
+    log_at(1, "input size=%d,fnum=%d", int(frames.size()), int(frames.size()));
+    log_at(1, "work_buffer=%p,handle=%p", static_cast<void*>(memory), static_cast<const void*>(&state));
+    log_at(1, "log_level=%d,faceNum=%d,enable_lsc=%d", setup.loglevel, setup.faces.count, int(setup.lsc.bEnableLSC));
+    const auto first = [&](Channel c) { return double(setup.lsc.flscTable[c][0]); };
+    if (setup.lsc.bEnableLSC)
+        log_at(1, "lsc_w=%d,lsc_h=%d,table[0~3][0]={%.6f,%.6f,%.6f,%.6f}", setup.lsc.i32LSCWidth, setup.lsc.i32LSCHeight,
+               first(channel_r), first(channel_gr), first(channel_gb), first(channel_b));
+    if (setup.faces.count) {
+        const __tag_rect& face = setup.faces.rects[0];
+        log_at(1, "face rect=[%d,%d,%d,%d]", face.left, face.top, face.right, face.bottom);
+    }
+    for (int i = 0; const _tag_RAWImage& frame : frames) {
+        if (!is_bayer_pattern(frame.bayer)) report_error("Bad argument", __func__, __FILE__, __LINE__, "wrong input bayer format");
+        log_at(1, "Input[%02d]# width=%d,height=%d,step=%d,ppu8plane[0]=%p,bayer=%s,depth=%d", i++, frame.width, frame.height,
+               frame.pitch, static_cast<void*>(frame.data), patterns[is_bayer_pattern(frame.bayer) ? frame.bayer : 0], frame.bitDepth);
+    }
+    log_at(1, "Output   # width=%d,height=%d,step=%d,ppu8plane[0]=%p", output.i32Width, output.i32Height, output.i32Pitch[0],
+           static_cast<void*>(output.pu8Plane[0]));
+    log_at(1, "%s", "");
+    for (int i = 0; const _tag_RAWImage& frame : frames)
+        log_at(1, "Input[%02d]# sensorGain=%5.2f,ispGain=%3.1f,totalGain=%5.2f,shutter=%4.1f,ev=%5.1f", i++, double(frame.sensorGain),
+               double(frame.ispGain), double(frame.totalGain), double(frame.shutter), double(frame.ev));
+    log_at(1, "%s", "");
+    for (int i = 0; const _tag_RAWImage& frame : frames)
+        log_at(1, "Input[%02d]# awb_gain={%.6f,%.6f,%.6f},black_level={%d,%d,%d,%d}", i++, double(frame.awbGain[0]),
+               double(frame.awbGain[1]), double(frame.awbGain[2]), frame.blackLevel[0], frame.blackLevel[1], frame.blackLevel[2],
+               frame.blackLevel[3]);
+    log_at(1, "function %s out", __func__);
+    return ok;
+}
+
+void batchConvertRawBits(Frames& frames, int depth) {
+    if (const int black = camera_mode(GlobalCameraMode).black_level)
+        for (_tag_RAWImage& frame : frames) std::ranges::fill(frame.blackLevel, black);
+    const bool convert_black = frames[0].blackLevel[0] <= 960;   // else it is one of 14 bits already
+    for (_tag_RAWImage& frame : frames) {
+        CovertRawToCertainBit(reinterpret_cast<unsigned char*>(frame.data), reinterpret_cast<unsigned char*>(frame.data), frame.width,
+                              frame.height, frame.pitch, frame.bitDepth, depth);
+        const int shift = depth - frame.bitDepth;
+        if (convert_black)
+            for (int32_t& black : frame.blackLevel) black = shift >= 0 ? black << shift : black >> -shift;
+        frame.bitDepth = depth;
+    }
+}

@@ -1,0 +1,32 @@
+// Sorts a burst: the frames that are merged, and one frame of each exposure for the fusion afterwards.
+//
+//     BurstFrames burst{.input = frames, .working = frames};
+//     int status = preprocess(state, burst, setup, &effect, cancel);
+//     burst.MFArray      // the brightest exposure; the merge leaves its result in frame 0
+//     burst.HDRArray     // from the darkest exposure to the brightest one
+//
+// A burst needs three exposure levels, more than 0.25 EV apart, and two frames or more at the brightest. Afterwards
+// all samples have 14 bits.
+#pragma once
+#include <vector>
+
+#include "dkr/tuning.h"
+
+constexpr size_t most_merged = 16;   // frames that a merge takes
+
+struct BurstFrames {
+    const std::vector<_tag_RAWImage>& input;   // as the caller added them
+    std::vector<_tag_RAWImage> working;        // in ascending order of exposure, over the same samples
+    std::vector<_tag_RAWImage> MFArray;
+    std::vector<_tag_RAWImage> HDRArray;
+    cv::Mat copies[2];                         // samples of the last and of the second-to-last frame of HDRArray
+};
+
+int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel);
+
+// Says in the log what goes into the run. 2: a frame or the output hasn't the size of the set-up.
+int param_log(MemMgrHandle memory, const TenebraState& state, const std::vector<_tag_RAWImage>& frames,
+              const TenebraInitParam& setup, const KVIMOFFSCREEN& output);
+
+// Samples and black levels of all frames, as far as those aren't in the new range already.
+void batchConvertRawBits(std::vector<_tag_RAWImage>& frames, int depth);

@@ -1,0 +1,230 @@
+#include "dkr/tenebra_run_main.h"
+
+#include <cmath>
+#include <optional>
+
+#include "common/buffer.h"
+#include "common/dump.h"
+#include "common/fixed_point.h"
+#include "common/log.h"
+#include "common/parallel.h"
+#include "common/settings.h"
+#include "common/view.h"
+#include "dkr/ai_run.h"
+#include "dkr/correct_image.h"
+#include "dkr/mf_denoise.h"
+#include "dkr/preprocess.h"
+#include "dkr/raw_hdr.h"
+#include "dkr/stage.h"
+#include "dkr/stand_ins.h"
+#include "mf/green_imbalance.h"
+#include "mf/noise_backfill.h"
+#include "mf/white_balance.h"
+
+namespace {
+void dump(const _tag_RAWImage& frame, const char* name, int number = 0) {
+    SaveData(frame.data, frame.width * frame.height * 2, name, dump_prefix, number);
+}
+
+void multiply(const _tag_RAWImage& frame, float factor, int most) {
+    const int gain_q10 = to_int(factor * 1024 + 0.5f);
+    const OutS16 raw = samples(frame);
+    parallel_rows(raw.rows, [&](int y) {
+        for (int16_t& v : raw.row(y)) v = int16_t(std::clamp<int64_t>((int64_t{v} * gain_q10) >> 10, -most, most));
+    });
+}
+
+void clamp_to_14_bits(const _tag_RAWImage& frame) {
+    const OutS16 raw = samples(frame);
+    parallel_rows(raw.rows, [&](int y) {
+        for (int16_t& v : raw.row(y)) v = std::clamp<int16_t>(v, 0, 16383);
+    });
+}
+
+// What a debugging caller finds in his own frames 1 to 3 after the run: the result of the merge before and after the
+// AI denoise, and the reference frame alone.
+class DebugFrames {
+public:
+    void keep_first(_tag_RAWImage frame, const GainPlanes& shading) {
+        if (!g_dump_enabled) return;
+        samples(frame).copyTo(frames_[2]);
+        frame.data = frames_[2].ptr<uint16_t>();
+        apply_lsc_digitalgain(frame, shading);
+    }
+    void keep_merged(const _tag_RAWImage& merged, const _tag_RAWImage& denoised) {
+        if (!g_dump_enabled) return;
+        samples(merged).copyTo(frames_[0]);
+        samples(denoised).copyTo(frames_[1]);
+    }
+    void hand_out(const std::vector<_tag_RAWImage>& input) const {
+        if (!g_dump_enabled || input.size() < 4) return;
+        for (size_t i = 0; i < 3; ++i) {
+            cv::Mat frame = samples(input[i + 1]);
+            frames_[i].copyTo(frame);
+        }
+    }
+
+private:
+    cv::Mat frames_[3];
+};
+
+void even_out_greens(Stages& stage, const _tag_RAWImage& frame, int threshold, int mode, const char* step) {
+    cv::Mat raw = retyped(samples(frame), CV_16SC1), before;
+    log_at(2, "dcraw_GIC begin");
+    dcraw_GIC(raw, before, threshold, 14, _tag_NOR_BAYER_PATITEMN(frame.bayer), mode);
+    log_at(2, "dcraw_GIC end");
+    stage.step(step);
+}
+
+void give_grain_back(Stages& stage, _tag_RAWImage noisy, const _tag_RAWImage& denoised, int intensity, bool evens_out_greens) {
+    cv::Mat copy;
+    if (evens_out_greens) {
+        samples(noisy).copyTo(copy);
+        noisy.data = copy.ptr<uint16_t>();
+        even_out_greens(stage, noisy, 128, 0, "AILOW dcraw_GIC");
+    }
+    stage("backfill_raw_nosie", [&] { backfill_raw_nosie(noisy, denoised, intensity); });
+}
+
+// Any answer but 0 ends the run, or only the 6.
+enum class Ends { on_any, on_cancel };
+int check_cancel(const Cancel& cancel, Ends ends) {
+    const int answer = cancel();
+    if (answer == cancelled) log_at(1, "%s return error code=%d", __func__, answer);
+    return ends == Ends::on_any || answer == cancelled ? answer : ok;
+}
+}
+
+int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector<_tag_RAWImage>& input,
+                     const std::vector<_tag_RAWImage>& working, TenebraInitParam& setup, KVIMOFFSCREEN& output, const Cancel& cancel) {
+    Stages stage("Tenebra_Run_Main -||");
+    BurstFrames burst{.input = input, .working = working, .MFArray = {}, .HDRArray = {}, .copies = {}};
+    std::vector<_tag_RAWImage> &MFArray = burst.MFArray, &HDRArray = burst.HDRArray;
+    effect_param effect = {};
+    const int bits = working[0].bitDepth;
+    if (const int status = stage("param_log", [&] { return param_log(memory, state, working, setup, output); })) return status;
+
+    // A run that ends early leaves a frame of the burst.
+    _tag_RAWImage out = input[working.size() - 1];
+    out.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    copy_samples(input[working.size() - 1], out);
+    if (const int status = stage("preprocess", [&] { return preprocess(state, burst, setup, &effect, cancel); })) {
+        correct_raw_image(out, setup.lsc);
+        return status;
+    }
+    _tag_RAWImage& merged = MFArray[0];
+    out = merged;
+    out.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+
+    for (int i = 0; const _tag_RAWImage& frame : HDRArray) dump(frame, "%s/hdr_frames_beforelsc_%d.raw", i++);
+    Buffer<uint16_t> gains(memory, size_t(out.width) * size_t(out.height));
+    const GainPlanes shading = gain_planes(gains.data(), {out.width, out.height});
+    stage("lsc_rescale", [&] {
+        lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain, shading_strength(GlobalCameraMode, GlobalIspGain));
+    });
+    stage("apply_lsc_digitalgain", [&] {
+        for (const _tag_RAWImage& frame : HDRArray) apply_lsc_digitalgain(frame, shading);
+    });
+    for (int i = 0; const _tag_RAWImage& frame : HDRArray) dump(frame, "%s/hdr_frames_afterlsc_%d.raw", i++);
+    if (const int status = check_cancel(cancel, Ends::on_any)) return status;
+
+    // Beside the merge, the AI denoise works on the second-brightest exposure.
+    const _tag_RAWImage &noisy = HDRArray[HDRArray.size() - 2], &denoised = burst.working[HDRArray.size() - 2];
+    std::optional<AiRun> ai;
+    if (setup.ai_workmode == 1) {
+        copy_samples(noisy, denoised);
+        stage("AIDenoise_GPUPrePostInit", [&] { ai.emplace(memory, state, cancel, denoised); });
+        stage("Run_AIdenoise_GPU_thread", [&] { ai->start(denoised); });
+    }
+    const auto wait_for_ai = [&] {
+        int status = ok;
+        stage("End_AIdenoise_GPU_thread", [&] { status = ai->wait(); });
+        return status == cancelled ? status : ok;   // whatever else has gone wrong, the noisy frame is there
+    };
+
+    const int module = chooseMFModule(setup.faces.count, setup.cameramode, merged.totalGain, merged.ispGain);
+    log_at(2, "chooseMFModule %d", module);
+    stage.step("chooseMFModule");
+    DebugFrames debug;
+    debug.keep_first(merged, shading);
+    const float missing_gain = refine_digital_gain(merged);
+    const int merge_status = stage("RAWMFDenoise", [&] { return RAWMFDenoise(MFArray, shading, setup, effect, output, module); });
+    dump(merged, "%s/hdr_mfnr.raw");
+    if (missing_gain > 1) multiply(out, missing_gain, (1 << merged.bitDepth) - 1);
+    gains = {};
+    if (merge_status != ok) return merge_status;
+
+    cv::Mat portrait_mask;
+    if (const int status = stage("getportraitmask", [&] { return getportraitmask(merged, portrait_mask, setup.faces); })) return status;
+    if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
+
+    // Now it works on the merged frame, beside the alignment.
+    if (ai) {
+        if (const int status = wait_for_ai()) return status;
+        dump(denoised, "%s/AI_denoise_-2_Out.raw");
+        clamp_to_14_bits(denoised);
+        give_grain_back(stage, noisy, denoised, effect.noise_backfill, setup.enable_inputgic);
+        dump(merged, "%s/AI_denoise_IN.raw");
+        stage("Run_AIdenoise_GPU_thread", [&] { ai->start(merged); return ok; });
+    }
+
+    RAW_HDR hdr(HDRArray, unsigned(HDRArray.size()), setup.ai_workmode, setup.camerastate != 3, &setup.faces, setup.camerastate, portrait_mask);
+    stage.step("raw_hdr construct");
+    stage("get_warp_martix", [&] { get_warp_martix(hdr); });
+    stage("deghost_hardmask", [&] { deghost_hardmask(hdr); });
+    stage("raw_warp", [&] { raw_warp(hdr, burst.working, MFArray, setup.croprect); });
+    estimate_portrait_bright(hdr, &setup.tuning.lPortraitBright, setup.faces, GlobalCameraMode);
+    if (setup.camerastate == 3) stage("linearfusion_preprocess", [&] { linearfusion_preprocess(hdr); });
+    else stage("demosic_preprocess", [&] { demosic_preprocess(hdr); });
+    if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
+
+    if (ai) {
+        if (const int status = wait_for_ai()) return status;
+        dump(merged, "%s/AI_denoise_Out.raw");
+    }
+    if (missing_gain > 1) multiply(merged, missing_gain, 16383);
+    debug.keep_merged(out, merged);
+    const bool denoises = ai && ai->ready();
+    if (ai) {
+        log_at(2, "saveData hdr_s2u1 begin");
+        dump(merged, "%s/hdr_s2u1.raw");
+        clamp_to_14_bits(out);
+        clamp_to_14_bits(merged);
+        dump(merged, "%s/hdr_s2u2.raw");
+        if (setup.enable_inputgic) even_out_greens(stage, out, 384, 1, "MFNR dcraw_GIC");
+        ai.reset();
+    }
+
+    stage("raw_sharp", [&] {
+        if (effect.sharpness == 0) return;
+        raw_sharp(merged, effect.sharpness);
+        dump(merged, "%s/hdr_sharp.raw");
+    });
+    if (const int status = check_cancel(cancel, Ends::on_any)) return status;
+
+    if (denoises) {
+        dump(merged, "%s/MFBeforeBackFillNoiseXRT.raw");
+        stage("backfill_lumnoise_with_mask", [&] {
+            backfill_Lumnoise_with_mask(out, merged, merged.bitDepth, effect.ai_intensity, effect.ai_portrait_intensity, portrait_mask);
+        });
+        dump(merged, "%s/MFAfterBackFillNoiseXRT.raw");
+    }
+
+    cv::Mat result = retyped(samples(out), CV_16SC1);
+    if (setup.camerastate == 3) {
+        stage("linearfusion_hdrplus", [&] { linearfusion_hdrplus(hdr, merged, result, effect); });
+    } else {
+        log_at(2, "demosaic_hdr begin");
+        demosaic_hdr(hdr, merged, result, effect);
+        log_at(2, "demosaic_g_hdr end");
+        stage.step("demosaic_hdr");
+    }
+    if (setup.ai_workmode == 2) stage("run_ai_denoise", [] {});   // no network works on the result
+
+    stage("apply_awbgain_scale", [&] {
+        apply_awbgain_scale(result, merged.awbGain, _tag_NOR_BAYER_PATITEMN(merged.bayer), 0, std::exp2(float(bits - 14)), 14, bits, true);
+    });
+    SaveData(out.data, out.width * out.height * 2, "%s/fusion_out3_awb_%dx%d.raw", dump_prefix, out.width, out.height);
+    debug.hand_out(input);
+    return ok;
+}

@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "api/context.h"
+#include "support/night_burst.h"
+
+namespace {
+// A handle that is set up for frames of one size.
+struct Camera {
+    VrlContext* handle = nullptr;
+    explicit Camera(cv::Size size, int mode = 1) {
+        EXPECT_EQ(NOR_VRL_Init(&handle, mode, size.width, size.height), ok);
+        EXPECT_EQ(NOR_VRL_PreProcess(handle), ok);
+    }
+    ~Camera() { NOR_VRL_Uninit(&handle); }
+
+    void add(NightBurst& burst) {
+        VrlInputImages images = burst.images();
+        for (size_t i = 0; i < burst.frames.size(); ++i) {
+            images.frame_index = int32_t(i);
+            EXPECT_EQ(NOR_VRL_AddOneInputInfo(handle, &burst.info[i], &images), ok);
+        }
+    }
+};
+}
+
+TEST(Process, ABurstBecomesOneFrame) {
+    NightBurst burst = shoot({.size = {640, 480}, .depth = 12});
+    Camera camera(burst.options.size);
+    camera.add(burst);
+    cv::Mat1w result(burst.options.size);
+    VrlInputImages output = burst.images();
+    output.images[0].pu8Plane[0] = result.data;
+    __tag_rect crop;
+    EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr), ok);
+    EXPECT_GT(crop.right - crop.left, 500);
+    EXPECT_GT(cv::mean(result)[0], 100);
+}
