@@ -2,6 +2,7 @@
 //
 //     parallel_rows(out.rows, [&](int y) { ... });
 //     parallel_bands(out.rows, [&](int from, int to) { Scratch s; for (int y = from; y < to; ++y) ... });
+//     parallel_strips(out.rows, [&](int from, int to) { cv::Mat rows_of_scratch; ... });
 //
 // The result never depends on how the rows are spread. Only one caller at a time gets helpers from OpenCV's pool:
 // a second one, from another thread, works through its rows alone.
@@ -41,4 +42,10 @@ template <class Body> void parallel_rows(int rows, Body&& body) {
     parallel_bands(rows, [&](int from, int to) {
         for (int y = from; y < to; ++y) body(y);
     });
+}
+
+// From an even row, and so few rows that images of them stay in the cache from one step to the next.
+template <class Body> void parallel_strips(int rows, Body&& body) {
+    constexpr int strip = 32;
+    parallel_rows((rows + strip - 1) / strip, [&](int i) { body(i * strip, std::min((i + 1) * strip, rows)); });
 }

@@ -1,0 +1,41 @@
+// What the parts of the fusion cost at 12 megapixels, each against reading and writing its data once.
+#include <opencv2/imgproc.hpp>
+
+#include "bench.h"
+#include "common/parallel.h"
+#include "common/settings.h"
+#include "dkr/dynamic_range.h"
+#include "dkr/fusion_weights.h"
+#include "dkr/laplacian_blending.h"
+#include "dkr/luminance.h"
+#include "support/night_burst.h"
+
+int main() {
+    const cv::Size size(4000, 3000);
+    const TenebraInitParam set_up = {};
+    GlobalRnharamVoid = &set_up;
+    const NightBurst burst = shoot({.size = size, .ev = {0}});
+    const std::vector<uint16_t> gamma = calc_gammaTable(14, 2.3f);
+
+    std::vector<cv::Mat> luminance, ratio, weights;
+    for (int k = 0; k < 4; ++k) {
+        for (std::vector<cv::Mat>* images : {&luminance, &ratio, &weights}) images->emplace_back(size, CV_16SC1);
+        bayerCvtYRatio(burst.frames[0] / (8 >> k), luminance[size_t(k)], ratio[size_t(k)], QBP_RGGB, gamma);
+    }
+    const cv::Mat still(size, CV_8UC1, cv::Scalar(0));
+    cv::Mat out(size, CV_16SC1), frame = burst.frames[0].clone();
+
+    std::vector<cv::Mat> copies(8);
+    for (cv::Mat& copy : copies) copy.create(size, CV_16SC1);
+    const auto copying = [&](size_t frames) {   // on all cores, as the stages work
+        return [&, frames] {
+            parallel_rows(size.height, [&](int y) {
+                for (size_t i = 0; i < frames; ++i) luminance[i % 4].row(y).copyTo(copies[i].row(y));
+            });
+        };
+    };
+    compare("luminance and ratio", [&] { bayerCvtYRatio(frame, luminance[3], ratio[3], QBP_RGGB, gamma); }, "copying 2 frames", copying(2));
+    compare("weights", [&] { calc_weight_mask(luminance, {}, weights, still, still, 14); }, "copying 4 frames", copying(4));
+    compare("blending", [&] { Laplacianblending(luminance, weights, out, {}, 14, {}); }, "copying 8 frames", copying(8));
+    compare("tone mapping", [&] { raw_dro(frame, QBP_RGGB, 14, {10, 20}); }, "copying the frame", copying(1));
+}

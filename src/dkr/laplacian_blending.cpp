@@ -1,0 +1,166 @@
+#include "dkr/laplacian_blending.h"
+
+#include <algorithm>
+
+#include <opencv2/imgproc.hpp>
+
+#include "common/dump.h"
+#include "common/log.h"
+#include "common/parallel.h"
+#include "common/tone_tables.h"
+#include "common/view.h"
+#include "dkr/camera_mode.h"
+#include "dkr/fusion_tone.h"
+
+namespace {
+using Pyramid = std::vector<cv::Mat>;   // from the full size down to one pixel
+
+constexpr int first_portrait_level = 3, protected_level = 5;
+
+int levels_of(cv::Size size) {
+    int levels = 1;
+    for (int side = std::max(size.width, size.height); side > 1; side = (side + 1) / 2) ++levels;
+    return levels;
+}
+
+// Rows from … to − 1 of a level, as the next coarser one gives them.
+cv::Mat enlarged_rows(const cv::Mat& coarse, cv::Size fine, int from, int to) {
+    // One row more on either side: OpenCV takes the edges of what it gets for those of the image.
+    const int top = std::max(from / 2 - 1, 0), bottom = std::min(to / 2 + 2, coarse.rows);
+    cv::Mat enlarged;
+    cv::pyrUp(coarse.rowRange(top, bottom), enlarged, {fine.width, std::min(2 * bottom, fine.height) - 2 * top});
+    return enlarged.rowRange(from - 2 * top, to - 2 * top);
+}
+
+// What a level has beyond the next coarser one.
+cv::Mat detail_rows(const Pyramid& pyramid, size_t level, int from, int to) {
+    cv::Mat detail = enlarged_rows(pyramid[level + 1], pyramid[level].size(), from, to);
+    cv::subtract(pyramid[level].rowRange(from, to), detail, detail);
+    return detail;
+}
+
+void limit(InS16 in, OutS16 out, int least, int most) {
+    parallel_rows(out.rows, [&](int y) {
+        for (int x = 0; x < out.cols; ++x) out(y, x) = int16_t(std::clamp<int>(in(y, x), least, most));
+    });
+}
+
+// Where the fused portrait is darker than in the brightest exposure, it moves towards that one.
+void protect_portrait(OutS16 fused, In8 portrait, InS16 brightest, In16 weight, int bits) {
+    int64_t fused_sum = 0, brightest_sum = 0;
+    for (int y = 0; y < fused.rows; ++y)
+        for (int x = 0; x < fused.cols; ++x)
+            if (portrait(y, x) > 32) {
+                fused_sum += fused(y, x);
+                brightest_sum += brightest(y, x);
+            }
+    if (!(0.95 * double(fused_sum) < double(brightest_sum))) return;
+    parallel_rows(fused.rows, [&](int y) {
+        for (int x = 0; x < fused.cols; ++x) {
+            if (portrait(y, x) < 2) continue;
+            const int w = ((weight(y, x) >> (bits - 8)) * 3 + portrait(y, x)) >> 4;   // Q8
+            fused(y, x) = int16_t(((256 - w) * fused(y, x) + w * brightest(y, x)) >> 8);
+        }
+    });
+}
+}
+
+void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::Mat>& weightmask, cv::Mat& out, int shift) {
+    INVARIANT(image.size() == weightmask.size());
+    INVARIANT(image.size() >= 2);
+    parallel_bands(out.rows, [&](int from, int to) {
+        std::vector<int32_t> sum(size_t(out.cols));
+        for (int y = from; y < to; ++y) {
+            std::ranges::fill(sum, 0);
+            for (size_t k = 0; k < image.size(); ++k) {
+                const int16_t *const a = image[k].ptr<int16_t>(y), *const b = weightmask[k].ptr<int16_t>(y);
+                for (size_t x = 0; x < sum.size(); ++x) sum[x] += a[x] * b[x];
+            }
+            int16_t* const to_row = out.ptr<int16_t>(y);
+            for (size_t x = 0; x < sum.size(); ++x) to_row[x] = int16_t(std::clamp(sum[x] >> shift, INT16_MIN, INT16_MAX));
+        }
+    });
+}
+
+void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<cv::Mat>& pWeightmask, cv::Mat& out,
+                       const cv::Mat& portrait, int bits, const effect_param& effect, bool clamp, int level_reduction) {
+    PerfTimer timer("Laplacianblending -|||||");
+    INVARIANT(pImgArray.size() >= 2);
+    INVARIANT(pWeightmask.size() >= 2);
+    INVARIANT(pImgArray[0].depth() == 3);
+    INVARIANT(pWeightmask[0].depth() == 3);
+    const int maxlevels = levels_of(pImgArray[0].size()) - level_reduction;
+    INVARIANT(maxlevels >= 2);
+    const size_t count = pImgArray.size(), top = size_t(maxlevels - 1);
+
+    std::vector<Pyramid> images(count), weights(count);
+    parallel_rows(int(2 * count), [&](int i) {
+        const size_t k = size_t(i) % count;
+        const bool is_image = size_t(i) < count;
+        cv::buildPyramid(is_image ? pImgArray[k] : pWeightmask[k], is_image ? images[k] : weights[k], int(top));
+    });
+    perf_timer_step(&timer, "buildPyramid");
+
+    Pyramid people(top + 1);
+    if (!portrait.empty() && top >= first_portrait_level) {
+        cv::resize(portrait, people[first_portrait_level], images[0][first_portrait_level].size());
+        for (size_t level = first_portrait_level + 1; level <= top; ++level) {
+            cv::pyrDown(people[level - 1], people[level]);
+            save_mat_dump(people[level], "%s/lp_portrait_level[%d].jpg", dump_prefix, int(level));
+        }
+    }
+    perf_timer_step(&timer, "buildPortraitPyramid");
+
+    // The fused pyramid takes the place of the first weights.
+    Pyramid& fused = weights[0];
+    for (size_t level = 0; level < top; ++level) {
+        for (size_t k = 0; k < count && g_loglevel >= 4; ++k) {
+            save_mat_dump(images[k][level], "%s/lp_image_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
+            save_mat_dump(detail_rows(images[k], level, 0, images[k][level].rows), "%s/lp_diff_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
+            save_mat_dump(weights[k][level], "%s/lp_weight_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
+        }
+        parallel_strips(fused[level].rows, [&](int from, int to) {
+            std::vector<cv::Mat> details(count), shares(count);
+            for (size_t k = 0; k < count; ++k) {
+                details[k] = detail_rows(images[k], level, from, to);
+                shares[k] = weights[k][level].rowRange(from, to);
+            }
+            calc_mul_image16s(details, shares, shares[0], bits);
+        });
+        save_mat_dump(fused[level], "%s/lp_weight_pyramid_fusion_%d.jpg", dump_prefix, int(level));
+    }
+    perf_timer_step(&timer, "Each Layer Diff Fusion");
+    std::vector<cv::Mat> coarsest(count), coarsest_weights(count);
+    for (size_t k = 0; k < count; ++k) {
+        coarsest[k] = images[k][top];
+        coarsest_weights[k] = weights[k][top];
+    }
+    calc_mul_image16s(coarsest, coarsest_weights, fused[top], bits);
+    perf_timer_step(&timer, "Maxlevel Layer Gray Fusion");
+
+    const std::vector<uint16_t> look = adjustParamGetTable({effect.curve_mid, effect.bright_ness, effect.curve_contrast}, bits);
+    perf_timer_step(&timer, "adjustParamGetTable");
+    const CameraMode& mode = camera_mode(GlobalCameraMode);
+    log_at(2, "pTable_face mid_value=%d,pTable_face sigma=%d", mode.face_middle, 28);
+
+    const int most = clamp ? (1 << bits) - 1 : INT16_MAX, least = clamp ? 0 : INT16_MIN;
+    if (out.size() != pImgArray[0].size() || out.elemSize() != 2) out.create(pImgArray[0].size(), CV_16SC1);
+    for (size_t level = top; level-- > 0;) {
+        cv::Mat& image = fused[level];
+        parallel_strips(image.rows, [&](int from, int to) {
+            cv::Mat rows = image.rowRange(from, to);
+            cv::add(enlarged_rows(fused[level + 1], image.size(), from, to), rows, rows);
+        });
+        save_mat_dump(image, "%s/lp_fusion_img_level[%d]_1.jpg", dump_prefix, int(level));
+        if (level >= look_level && image.total() >= 101) {
+            const In8 person = people[level].empty() ? In8() : In8(people[level]);
+            axb_adjustFusion_face(image, person, images, int(level), bits, effect, look);
+            if (person.data && level >= protected_level && count == 4 && mode.protects_portrait())
+                protect_portrait(image, person, images[count - 1][level], weights[count - 1][level], bits);
+        }
+        save_mat_dump(image, "%s/lp_fusion_img_level[%d]_2.jpg", dump_prefix, int(level));
+        limit(image, level ? image : out, least, most);
+        save_mat_dump(level ? image : out, "%s/lp_fusion_img_level[%d]_3.jpg", dump_prefix, int(level));
+    }
+    perf_timer_step(&timer, "axb_adjustFusion_face");
+}
