@@ -1,0 +1,72 @@
+// How much of a good matrix product's speed each convolution reaches: multiplications per second of both, in one run.
+#include <cstdio>
+#include <vector>
+
+#include "bench.h"
+#include "ops/convolution/convolve.h"
+#include "ops/frame/vector.h"
+
+namespace {
+// Both operands packed as the loop reads them: 64 × 6400 results of 576 products each.
+constexpr int rows = 64, columns = 6400, depth = 576, panel_rows = 4, panel = 96 / int(sizeof(float));
+
+struct MatrixProduct {
+    std::vector<float> a = std::vector<float>(size_t{rows} * depth, 0.5f), b = std::vector<float>(size_t{depth} * (columns + panel), 0.25f),
+                       c = std::vector<float>(size_t{rows} * columns);
+
+    void operator()() {
+        constexpr int vectors = panel / lanes<float>;
+        for (int x = 0; x + panel <= columns; x += panel)
+            for (int y = 0; y < rows; y += panel_rows) {
+                Vector<float> sum[panel_rows][vectors] = {};
+                const float *w = &a[size_t(y) * depth], *s = &b[size_t(x) * depth];
+                for (int k = 0; k < depth; ++k, w += panel_rows, s += panel) {
+                    Vector<float> sample[vectors];
+                    _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v) sample[v] = load(s + v * lanes<float>);
+                    _Pragma("GCC unroll 32") for (int i = 0; i < panel_rows; ++i) {
+                        const Vector<float> weight = splat(w[i]);
+                        _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v) sum[i][v] = fused_add(weight, sample[v], sum[i][v]);
+                    }
+                }
+                _Pragma("GCC unroll 32") for (int i = 0; i < panel_rows; ++i)
+                    _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v)
+                        store(sum[i][v], &c[size_t(y + i) * columns + size_t(x + v * lanes<float>)]);
+            }
+    }
+    double products() const { return double(rows) * (columns / panel * panel) * depth; }
+};
+}
+
+int main() {
+    struct Shape {
+        const char* name;
+        int channels, out_channels, size, window, stride, dilation;
+        bool depthwise;
+    };
+    const Shape shapes[] = {
+        {"3 x 3", 64, 64, 80, 3, 1, 1, false},          {"3 x 3, few channels", 16, 16, 320, 3, 1, 1, false},
+        {"3 x 3, small planes", 256, 256, 10, 3, 1, 1, false}, {"3 x 3, dilation 2", 64, 64, 80, 3, 1, 2, false},
+        {"3 x 3, stride 2", 64, 64, 80, 3, 2, 1, false}, {"5 x 5, stride 2", 32, 64, 80, 5, 2, 1, false},
+        {"2 x 2, stride 2", 64, 64, 80, 2, 2, 1, false}, {"1 x 1", 64, 64, 80, 1, 1, 1, false},
+        {"1 x 1, stride 2", 64, 128, 80, 1, 2, 1, false},  {"3 x 3 depthwise", 64, 64, 80, 3, 1, 1, true},
+        {"3 x 3 depthwise, stride 2", 64, 64, 80, 3, 2, 1, true}, {"5 x 5 depthwise", 64, 64, 80, 5, 1, 1, true},
+        {"7 x 7 depthwise", 64, 64, 80, 7, 1, 1, true}};
+    MatrixProduct product;
+    for (const Shape& s : shapes) {
+        const int pad = s.window > 2 ? s.dilation * (s.window / 2) : 0, reach = s.dilation * (s.window - 1) + 1;
+        const int out = (s.size + 2 * pad - reach) / s.stride + 1, inputs = s.depthwise ? 1 : s.channels;
+        std::vector<float> in(size_t(s.channels * s.size * s.size), 1), result(size_t(s.out_channels * out * out));
+        std::vector<float> weights(size_t(s.out_channels * inputs * s.window * s.window), 0.5f), bias(size_t(s.out_channels));
+        Convolution<float> c = {
+            .in = in.data(), .in_channels = s.channels, .in_plane = s.size * s.size, .out = result.data(), .out_channels = s.out_channels,
+            .out_plane = out * out, .out_row = out, .weights = weights.data(), .bias = bias.data(),
+            .rows = axis(s.size, out, s.window, s.stride, s.dilation, pad), .columns = axis(s.size, out, s.window, s.stride, s.dilation, pad),
+            .depthwise = s.depthwise};
+        if (s.window == 1 && s.stride == 1) c.rows = axis(1, 1, 1, 1, 1, 0), c.columns = axis(out * out, out * out, 1, 1, 1, 0);
+        std::vector<std::byte> staging(staging_bytes(c));
+        const double time = fastest([&] { convolve(c, staging.data()); }, 30), other = fastest(product, 10);
+        const double products = double(s.out_channels) * out * out * inputs * s.window * s.window;
+        std::printf("%-28s %7.3f ms, %5.1f Gflop/s = %3.0f %% of a matrix product (%.1f)\n", s.name, time, 2e-6 * products / time,
+                    100 * products / time / (product.products() / other), 2e-6 * product.products() / other);
+    }
+}

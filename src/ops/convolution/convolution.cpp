@@ -1,0 +1,170 @@
+// Convolution: its layer, the rule for its output's size, and the run on the CPU, which picks a kernel for each layer.
+#include <algorithm>
+
+#include "common/check.h"
+#include "ops/convolution/kernels.h"
+#include "ops/frame/activation.h"
+#include "ops/frame/scratch.h"
+#include "ops/frame/window.h"
+#include "ops/net_builder.h"
+#include "ops/operators.h"
+
+namespace {
+#pragma pack(push, 1)
+struct ConvolutionLayer {
+    TarnLayer head;
+    uint32_t reserved = 0;
+    uint32_t pad_type = 0;            // PadMode; 3 is 0 again
+    float pad_value = 0;
+    BorderMode border_mode = BorderMode::constant;
+    int32_t group = 1, num_output = 1;
+    int32_t kernel_h = 1, kernel_w = 1, stride_h = 1, stride_w = 1, dilation_h = 1, dilation_w = 1;
+    int32_t pad_top = 0, pad_left = 0, pad_bottom = 0, pad_right = 0;
+    int32_t bias_term = 0;
+    int32_t out_channel_blocks = 1;   // from here on for 8-bit data, but for the activation
+    uint32_t reserved2[3] = {};
+    int32_t out_multiplier = 0;
+    uint8_t reserved3[3] = {};
+    uint8_t out_shift = 0;
+    uint32_t reserved4[3] = {};
+    uint32_t activation = 0;
+    int32_t per_channel = 0;
+    uint32_t reserved5[7] = {};
+};
+#pragma pack(pop)
+static_assert(sizeof(ConvolutionLayer) == 172 && offsetof(ConvolutionLayer, kernel_h) == 56 && offsetof(ConvolutionLayer, bias_term) == 96);
+static_assert(offsetof(ConvolutionLayer, out_multiplier) == 116 && offsetof(ConvolutionLayer, out_shift) == 123 && offsetof(ConvolutionLayer, activation) == 136);
+
+int shape(TarnNet* net, uint32_t offset) {
+    if (!offset) return tarn_ok;
+    ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
+    if (input_count(net, offset) < 1 || input_count(net, offset) > 3 || output_count(net, offset) != 1 || l.pad_type > 3) return tarn_bad_argument;
+    const TarnTensor& in = input(net, offset);
+    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h}, across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
+    settle_pads(l, down, across);
+    return set_shape(output(net, offset), in.dims[dim_n], l.num_output, down.outputs(l.pad_top, l.pad_bottom), across.outputs(l.pad_left, l.pad_right));
+}
+
+ConvWindow window(const ConvolutionLayer& l) { return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}; }
+bool is_depthwise(const ConvolutionLayer& l, const Planes& in, const Planes& out) { return l.group == in.channels && l.group == out.channels; }
+
+// A kernel's arguments for the first group of the first item.
+TarnConvKernelArgs arguments(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
+    const int groups = is_depthwise(l, in, out) ? 1 : l.group;
+    return {.src = in.data, .in_c = in.channels / groups, .in_h = in.rows, .in_w = in.columns, .in_chan_stride = int32_t(in.plane),
+            .dst = out.data, .out_c = out.channels / groups, .out_h = out.rows, .out_w = out.columns, .out_chan_stride = int32_t(out.plane),
+            .weights = nullptr, .bias = nullptr, .bias_flag = 0,
+            .pad_top = l.pad_top, .pad_left = l.pad_left, .pad_bottom = l.pad_bottom, .pad_right = l.pad_right,
+            .border_mode = l.border_mode, .border_value = l.pad_value, .staging = nullptr};
+}
+
+bool is_sound(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
+    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 && l.border_mode <= BorderMode::replicate &&
+           std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
+           std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0 &&
+           (l.kernel_h - 1) * int64_t{l.dilation_h} < in.rows + l.pad_top + l.pad_bottom &&
+           (l.kernel_w - 1) * int64_t{l.dilation_w} < in.columns + l.pad_left + l.pad_right;
+}
+
+// Weights may come as a second input, whose planes then have gaps between them.
+size_t dense_weights(TarnNet* net, uint32_t layer) {
+    if (input_count(net, layer) != 2) return 0;
+    const Planes w = planes(input(net, layer, 1));
+    return w.plane == w.samples() ? 0 : round_up(uint32_t(w.items * w.samples() * 4), 16);
+}
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
+    const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
+    if (!is_sound(l, in, out)) return 0;
+    return dense_weights(net, offset) + conv_staging_bytes(arguments(l, in, out), window(l), is_depthwise(l, in, out));
+}
+}
+
+using TarnConvDirectState = KernelState<10>;
+static_assert(sizeof(TarnConvDirectState) == 40);
+constexpr auto tarn_conv_direct_init = init_state<TarnConvDirectState, 0x6d>;
+constexpr auto tarn_conv_direct_prepare = prepare_scratch<TarnConvDirectState>;
+
+int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
+    const TarnTensor &x = input(net, offset), &y = output(net, offset);
+    if (!x.host || !y.host) return tarn_no_data;
+    if (x.type != TarnDataType::f32) return tarn_unsupported;
+    const Planes in = planes(x), out = planes(y);
+    if (in.items != out.items || !is_sound(l, in, out)) return tarn_bad_argument;
+
+    const TarnConvDirectState& state = *at<TarnConvDirectState>(net, state_offset);
+    const Scratch area(net, state.scratch, state.scratch_size, scratch(net, offset));
+    if (!area.data) return tarn_no_room;
+    const bool depthwise = is_depthwise(l, in, out);
+    TarnConvKernelArgs args = arguments(l, in, out);
+    args.staging = area.data + dense_weights(net, offset);
+    args.weights = constant_data(net, offset, 0);
+    if (input_count(net, offset) == 2) {
+        const Planes given = planes(input(net, offset, 1));
+        if (given.channels != 1) return tarn_unsupported;
+        if (int64_t{given.items} * given.samples() != int64_t{out.channels} * (in.channels / l.group) * l.kernel_h * l.kernel_w) return tarn_bad_argument;
+        args.weights = given.data;
+        if (given.plane != given.samples()) {
+            float* const dense = reinterpret_cast<float*>(area.data);
+            for (int n = 0; n < given.items; ++n) std::copy_n(given.at(n, 0), given.samples(), dense + n * given.samples());
+            args.weights = dense;
+        }
+    } else if (input_count(net, offset) != 1) {
+        return tarn_bad_argument;
+    }
+    if (!args.weights) return tarn_no_data;
+    if (l.bias_term) args.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1);
+    args.bias_flag = args.bias ? l.bias_term : 0;
+
+    const ConvKernel* const kernel = find_conv_kernel(depthwise, window(l), in.columns, out.columns);
+    const int groups = depthwise ? 1 : l.group;
+    const TarnConvKernelArgs first = args;
+    for (int n = 0; n < out.items; ++n)
+        for (int g = 0; g < groups; ++g) {
+            args.src = in.at(n, g * args.in_c);
+            args.dst = out.at(n, g * args.out_c);
+            args.weights = first.weights + ptrdiff_t{g} * args.out_c * args.in_c * l.kernel_h * l.kernel_w;
+            if (first.bias) args.bias = first.bias + g * args.out_c;
+            if (kernel) kernel->run(&args);
+            else if (const int status = tarn_conv_generic_fp32(&args, window(l), depthwise)) return status;
+        }
+    return activate(net, offset, out, l.activation);
+}
+
+const TarnOpTypeDescriptor op_desc_convolution = op_type<ConvolutionLayer, 2>(2, shape);
+const TarnKernelRecord cpu_kernel_convolution_direct = {
+    .record = {RecordKind::kernel, 0x6d, sizeof(TarnConvDirectState), tarn_conv_direct_init, tarn_kernel_noop},
+    .prepare = tarn_conv_direct_prepare,
+    .unprepare = unprepare_scratch<TarnConvDirectState>,
+    .reshape = reshape_within_plan<TarnConvDirectState>,
+    .run = tarn_conv_direct_run,
+    .finish = nullptr,
+    .host_reshape = nullptr,
+    .scratch = scratch,
+    .place_scratch = place_scratch<TarnConvDirectState>};
+const Operator op_convolution = {"Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct, nullptr}};
+
+NetBuilder::Tensor NetBuilder::conv(Tensor x, const ConvOptions& o, Floats weights, Floats bias) {
+    const int inputs = shape(x)[dim_c] / std::max(1, o.groups), window = o.kernel.h * o.kernel.w;
+    const int outputs = int(weights.size()) / std::max(1, inputs * window);
+    require(outputs > 0 && int(weights.size()) == outputs * inputs * window && (bias.empty() || int(bias.size()) == outputs), bad_argument);
+    std::vector<Constant> constants = {{weights, {outputs, inputs, o.kernel.h, o.kernel.w}}};
+    if (!bias.empty()) constants.push_back({bias, {1, outputs, 1, 1}});
+    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
+    return add_layer(op_desc_convolution, {&x, 1}, constants, 1, [&](void* layer) {
+        ConvolutionLayer& l = *static_cast<ConvolutionLayer*>(layer);
+        l.pad_type = uint32_t(o.pad_mode);
+        l.pad_value = o.border_value;
+        l.border_mode = o.border;
+        l.group = o.groups;
+        l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
+        l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+        l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
+        l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+        l.num_output = outputs;
+        l.bias_term = !bias.empty();
+        l.activation = uint32_t(o.act);
+    })[0];
+}

@@ -1,0 +1,71 @@
+#include "ops/frame/layer.h"
+
+#include <algorithm>
+
+#include "ops/operators.h"
+
+TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i) {
+    const std::span<Word> all = entries(net, at<TarnLayer>(net, layer)->constants);
+    return i < all.size() ? at<TarnTensor>(net, all[i]) : nullptr;
+}
+
+const float* constant_data(TarnNet* net, uint32_t layer, size_t i) {
+    const TarnTensor* const tensor = constant(net, layer, i);
+    return tensor && tensor->data ? reinterpret_cast<const float*>(net->weights + tensor->data) : nullptr;
+}
+
+const float* slopes(TarnNet* net, uint32_t layer, int channels) {
+    const uint32_t count = constant_count(net, layer);
+    const TarnTensor* const tensor = count ? constant(net, layer, count - 1) : nullptr;
+    if (!tensor) return nullptr;
+    int64_t samples = 1;
+    for (const int32_t dim : tensor->dims) samples *= std::max(dim, 0);
+    return samples >= channels ? constant_data(net, layer, count - 1) : nullptr;
+}
+
+Planes planes(const TarnTensor& t, const void* data) {
+    const int rows = t.dims[dim_h] * t.dims[dim_d];
+    return {static_cast<float*>(const_cast<void*>(data)), t.dims[dim_n], t.dims[dim_c], rows, t.dims[dim_w],
+            ptrdiff_t(round_up(uint32_t(rows) * uint32_t(t.dims[dim_w]), std::max(1u, t.align[1])))};
+}
+
+uint64_t storage_bytes(const TarnTensor& t) {
+    using Wide = unsigned __int128;             // holds the product of any dimensions
+    const auto up = [](Wide n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; };
+    const auto dim = [&](int i) { return Wide(std::max(t.dims[i], 0)); };
+    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]), plane = up(row * dim(dim_h) * dim(dim_d), t.align[1]);
+    if (plane >> 62) return UINT64_MAX;
+    return uint64_t(std::min<Wide>(element_size(t.type) * dim(dim_n) * dim(dim_c) * plane, UINT64_MAX));
+}
+
+int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w) {
+    const int64_t dims[] = {n, c, h, w};
+    if (std::any_of(dims, dims + 4, [](int64_t dim) { return dim < 1 || dim > INT32_MAX; })) return tarn_bad_argument;
+    std::copy_n(dims, 4, tensor.dims);
+    return tarn_ok;
+}
+
+namespace {
+int copy_dims(TarnNet* net, uint32_t layer, int count) {
+    if (!layer) return tarn_ok;
+    if (input_count(net, layer) != 1 || output_count(net, layer) != 1) return tarn_bad_argument;
+    std::copy_n(input(net, layer).dims, count, output(net, layer).dims);
+    return tarn_ok;
+}
+}
+int copy_four(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 4); }
+int copy_five(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 5); }
+
+const TarnOpTypeDescriptor op_desc_generic = {
+    {RecordKind::op_type, 1, sizeof(TarnLayer), [](TarnNet* net, void* layer) { tarn_layer_init(net, static_cast<TarnLayer*>(layer)); }, tarn_layer_release},
+    0, tarn_op_return_zero, tarn_op_return_zero};
+
+int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; }
+
+int fits_plan(TarnNet* net, uint32_t layer) {
+    for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs)) {
+        const TarnTensor& tensor = tensor_at(net, offset);
+        if (tensor.planned_size && storage_bytes(tensor) > tensor.planned_size) return tarn_no_room;
+    }
+    return tarn_ok;
+}

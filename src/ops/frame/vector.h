@@ -1,0 +1,38 @@
+// Vector registers of any processor, through the compiler's own vector types.
+//
+//     Vector<float> sum = splat(bias);
+//     sum = fused_add(splat(weight), load(row + x), sum);        // rounds once, like one instruction
+//     store(sum, out + x);
+#pragma once
+#include <cstring>
+
+#ifdef __AVX__
+constexpr int register_bytes = 32, register_count = 16;
+#else
+constexpr int register_bytes = 16, register_count = 32;
+#endif
+
+template <class T> struct VectorOf { typedef T type __attribute__((vector_size(register_bytes))); };
+template <class T> using Vector = typename VectorOf<T>::type;
+template <class T> constexpr int lanes = register_bytes / int(sizeof(T));
+
+template <class T> inline Vector<T> load(const T* from) {
+    Vector<T> v;
+    std::memcpy(&v, from, sizeof v);
+    return v;
+}
+
+inline void store(const Vector<float>& v, float* to) { std::memcpy(to, &v, sizeof v); }
+
+inline Vector<float> splat(float x) {
+    Vector<float> v;
+    for (int i = 0; i < lanes<float>; ++i) v[i] = x;
+    return v;
+}
+
+// a · b + c. The build keeps a multiplication and an addition apart; only this one function joins them.
+inline Vector<float> fused_add(const Vector<float>& a, const Vector<float>& b, const Vector<float>& c) {
+    Vector<float> v;
+    for (int i = 0; i < lanes<float>; ++i) v[i] = __builtin_fmaf(a[i], b[i], c[i]);
+    return v;
+}

@@ -1,0 +1,82 @@
+#include "ops/convolution/kernels.h"
+
+#include "session.h"
+
+namespace {
+struct Case {
+    int channels, out_channels, height, width;
+    ConvOptions options;
+};
+
+// What a convolution is: the truth for every kernel.
+std::vector<float> plain_convolution(const Case& c, const NetBuilder::Shape& out, const std::vector<float>& x, const std::vector<float>& w, const std::vector<float>& bias) {
+    const ConvOptions& o = c.options;
+    const int inputs = c.channels / o.groups, outputs = c.out_channels / o.groups;
+    std::vector<float> y;
+    for (int n = 0; n < out[0]; ++n)
+        for (int k = 0; k < out[1]; ++k)
+            for (int row = 0; row < out[2]; ++row)
+                for (int column = 0; column < out[3]; ++column) {
+                    float sum = bias[size_t(k)];
+                    for (int i = 0; i < inputs; ++i)
+                        for (int a = 0; a < o.kernel.h; ++a)
+                            for (int b = 0; b < o.kernel.w; ++b) {
+                                const int from = border_index(o.border, row * o.stride.h + a * o.dilation.h - o.pad.top, c.height);
+                                const int at = border_index(o.border, column * o.stride.w + b * o.dilation.w - o.pad.left, c.width);
+                                const int channel = n * c.channels + k / outputs * inputs + i;
+                                const float sample = from < 0 || at < 0 ? o.border_value : x[size_t((channel * c.height + from) * c.width + at)];
+                                sum += sample * w[size_t(((k * inputs + i) * o.kernel.h + a) * o.kernel.w + b)];
+                            }
+                    y.push_back(sum);
+                }
+    return y;
+}
+
+void expect_plain(const Case& c, int items = 1) {
+    const ConvOptions& o = c.options;
+    const std::vector<float> w = whole_numbers(size_t(c.out_channels * c.channels / o.groups * o.kernel.h * o.kernel.w), 1);
+    const std::vector<float> bias = whole_numbers(size_t(c.out_channels), 2), x = whole_numbers(size_t(items * c.channels * c.height * c.width), 3);
+    NetBuilder b;
+    const auto y = b.conv(b.input({items, c.channels, c.height, c.width}), o, w, bias);
+    b.output(y);
+    Session session(b.finish(Backend::cpu));
+    EXPECT_EQ(session.run({x}), plain_convolution(c, b.shape(y), x, w, bias))
+        << c.channels << " to " << c.out_channels << " channels, " << c.height << " x " << c.width << ", window " << o.kernel.h << " x " << o.kernel.w
+        << ", stride " << o.stride.h << " x " << o.stride.w << ", dilation " << o.dilation.h << " x " << o.dilation.w << ", groups " << o.groups;
+    EXPECT_EQ(session.status, 0);
+}
+}
+
+TEST(Convolution, EveryKernelAgreesWithThePlainSum) {
+    for (const ConvKernel& kernel : conv_kernels) {
+        const ConvWindow& w = kernel.window;
+        for (const int width : {1, 5, 13, 33}) {
+            const int reach_h = (w.kernel_h - 1) * w.dilation_h, reach_w = (w.kernel_w - 1) * w.dilation_w;
+            ASSERT_EQ(find_conv_kernel(kernel.depthwise, w, width, width) != nullptr, kernel.takes(width, width)) << kernel.name;
+            ConvOptions o = {.kernel = {w.kernel_h, w.kernel_w}, .stride = {w.stride_h, w.stride_w}, .dilation = {w.dilation_h, w.dilation_w},
+                             .pad = {reach_h / 2, reach_w / 2, reach_h - reach_h / 2, reach_w - reach_w / 2}, .groups = kernel.depthwise ? 5 : 1};
+            expect_plain({5, kernel.depthwise ? 5 : 9, 7, width, o});
+        }
+    }
+}
+
+TEST(Convolution, OddShapesAgreeWithThePlainSum) {
+    const Case cases[] = {
+        {8, 8, 9, 11, {.kernel = 3, .pad = 1, .groups = 2}},
+        {6, 12, 9, 11, {.kernel = 3, .pad = 1, .groups = 6}},                             // two outputs for each input
+        {4, 4, 17, 17, {.kernel = 9, .stride = 2, .pad = 4}},
+        {3, 3, 9, 9, {.kernel = 9, .groups = 3}},                                         // as large as the input
+        {3, 5, 12, 8, {.kernel = {12, 8}}},
+        {3, 5, 9, 14, {.kernel = {4, 3}, .stride = {1, 3}, .dilation = {2, 1}, .pad = {0, 2, 3, 1}}},
+        {3, 4, 9, 14, {.kernel = 3, .stride = 2, .dilation = 2, .pad = 2}},
+        {3, 4, 10, 10, {.kernel = 3, .stride = {3, 2}, .dilation = {2, 3}, .pad = 3}},
+        {5, 5, 6, 100, {.kernel = 4, .pad = {1, 1, 2, 2}, .groups = 5}},
+        {3, 4, 6, 7, {.kernel = 5, .pad = 2, .border = BorderMode::reflect}},
+        {3, 4, 6, 7, {.kernel = 5, .pad = 2, .border = BorderMode::symmetric}},
+        {3, 4, 2, 3, {.kernel = 3, .pad = {1, 3, 2, 4}, .border = BorderMode::replicate}},
+        {3, 4, 6, 7, {.kernel = 3, .pad = 1, .border_value = 2}},
+        {70, 6, 90, 120, {.kernel = 3, .pad = 1}},                                        // more than one region
+        {600, 5, 1, 1300, {.kernel = 1}},
+    };
+    for (const Case& c : cases) expect_plain(c, 2);
+}

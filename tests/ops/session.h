@@ -1,0 +1,81 @@
+// Opens a model as a caller would, with guard bytes around the workspace, and runs it.
+//
+//     Session session(builder.finish(Backend::cpu));
+//     std::vector<float> result = session.run({image});         // of the first output
+#pragma once
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "engine/engine.h"
+#include "ops/net_builder.h"
+
+class Session {
+public:
+    // `shift` moves the block to another address.
+    explicit Session(const Blobs& model, size_t shift = 0) : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
+        std::copy(model.graph.begin(), model.graph.end(), block.begin() + ptrdiff_t(shift));
+        workspace.assign(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)) + 2 * guard, std::byte{0xa5});
+        open();
+    }
+    ~Session() {
+        close();
+        EXPECT_TRUE(guards_intact());
+    }
+    Session(const Session&) = delete;
+
+    void open() {
+        status = Tarn_Net_Create(&net, block.data() + shift, uint32_t(block.size() - shift), weights.data(), uint32_t(weights.size()),
+                                 workspace.data() + guard, uint32_t(workspace.size() - 2 * guard), nullptr);
+    }
+    void close() {
+        if (!net) return;
+        EXPECT_EQ(Tarn_Net_Release(net), 0);
+        net = nullptr;
+    }
+
+    std::vector<float> run(const std::vector<std::vector<float>>& inputs) {
+        EXPECT_NE(net, nullptr);
+        if (!net) return {};
+        for (size_t i = 0; i < inputs.size(); ++i) Tarn_Net_SetInputData(net, uint32_t(i), const_cast<float*>(inputs[i].data()));
+        int32_t dims[5];
+        uint32_t count = Tarn_Net_GetOutputDims(net, 0, dims, 5);
+        size_t samples = 1;
+        while (count-- > 0) samples *= size_t(dims[count]);
+        std::vector<float> result(samples, -12345);
+        Tarn_Net_SetOutputData(net, 0, result.data());
+        status = Tarn_Net_Forward(net, nullptr);
+        return result;
+    }
+
+    bool guards_intact() const {
+        const auto intact = [](std::byte b) { return b == std::byte{0xa5}; };
+        return std::all_of(workspace.begin(), workspace.begin() + guard, intact) && std::all_of(workspace.end() - guard, workspace.end(), intact);
+    }
+
+    TarnNet* net = nullptr;
+    int status = 0;
+    std::vector<std::byte> weights;
+
+private:
+    static constexpr ptrdiff_t guard = 4096;
+    std::vector<std::byte> block, workspace;
+    size_t shift;
+};
+
+// Small whole numbers, so that sums are exact in any order.
+inline std::vector<float> whole_numbers(size_t count, unsigned seed) {
+    std::mt19937 random(seed);
+    std::vector<float> values(count);
+    for (float& v : values) v = float(int(random() % 7) - 3);
+    return values;
+}
+inline std::vector<float> fractions(size_t count, unsigned seed) {
+    std::mt19937 random(seed);
+    std::vector<float> values(count);
+    for (float& v : values) v = float(random() % 2001) / 1000 - 1;
+    return values;
+}
