@@ -34,7 +34,6 @@ struct qm_brivex_work {
     cv::Mat accum;                        // the fused planes, as float, times count
     std::vector<cv::Matx33d> homography;  // from the reference to the frame, half size; (2, 2) is −1 where there is none
     std::vector<cv::Mat> luma;            // half size, 16 bits
-    std::vector<cv::Mat> gray;            // quarter size, 8 bits
     std::vector<cv::Mat> matchgrid;       // for each block of 16 x 16 at half size, every 8 samples: where it lies in the frame
     std::vector<cv::Mat> weightmap;       // and how much it counts there. Of frame 0: its mean luminance
     std::array<std::array<float, 16>, 17> window = {};   // a tile's window, and what mends it where fewer tiles meet

@@ -32,7 +32,6 @@ struct ShotOptions {
 struct Shots {
     explicit Shots(const ShotOptions& options) : options(options), black(1 << (options.depth - 4)), white((1 << options.depth) - 1) {
         std::mt19937 random(5);
-        const int margin = 128;
         cv::Mat1f scene(options.size + cv::Size(2 * margin, 2 * margin));
         for (float& light : scene) light = float(random() % 65536) / 65536;
         cv::Mat1f coarse;
@@ -43,11 +42,9 @@ struct Shots {
         const double iso = 100 * double(options.gain), a = iso * 0.0005 + 0.0050057, b = iso * 0.000394 + iso * iso * 7.06e-7 + 0.225;
         const double to_ten_bits = 1023.0 / (white - black);
         for (int i = 0; i < options.count; ++i) {
-            cv::Matx23d motion = cv::getRotationMatrix2D(cv::Point2f(scene.size()) / 2, i * options.turn, 1);
-            motion(0, 2) += i * options.step.x - margin;
-            motion(1, 2) += i * options.step.y - margin;
+            const cv::Matx23d to_frame = motion(i) * cv::Matx33d(1, 0, -margin, 0, 1, -margin, 0, 0, 1);
             cv::Mat1f seen;
-            cv::warpAffine(scene, seen, motion, options.size, cv::INTER_CUBIC);
+            cv::warpAffine(scene, seen, to_frame, options.size, cv::INTER_CUBIC);
             cv::Mat1w frame(options.size), still(options.size);
             std::normal_distribution<double> normal;
             if (i && options.patch) seen(patch(i)) += float(options.patch) / float(white - black);
@@ -81,6 +78,14 @@ struct Shots {
     ~Shots() { qm_brivex_release(&md); }
     Shots(const Shots&) = delete;
 
+    // From a place in frame 0 to the same thing in frame i.
+    cv::Matx23d motion(int i) const {
+        cv::Matx23d m = cv::getRotationMatrix2D(cv::Point2f(options.size) / 2, i * options.turn, 1);
+        m(0, 2) += i * options.step.x;
+        m(1, 2) += i * options.step.y;
+        return m;
+    }
+
     static cv::Rect patch(int i) { return {200 + 150 * i, 300 + 100 * i, 160, 160}; }
 
     // dB by which frame 0 came nearer to the scene, away from what moved out of sight.
@@ -103,6 +108,7 @@ struct Shots {
         return work;
     }
 
+    static constexpr int margin = 128;
     ShotOptions options;
     int black, white;
     std::vector<cv::Mat1w> frames, clean;
