@@ -1,12 +1,9 @@
 #include "isp/nlm_denoise.h"
 
-#include <atomic>
-#include <vector>
-
 #include "common/log.h"
-#include "common/parallel.h"
 #include "common/settings.h"
 #include "isp/nlm_tile.h"
+#include "isp/tiles.h"
 
 namespace {
 constexpr int tiles = 20;   // along a side. Where they begin shows in the pixels: the coarse scales begin there too
@@ -51,17 +48,12 @@ int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 sourc
         new (tables.data()) NlmTables(noise, black_level);
         Buffer<uint8_t> mask_pixels;
         const cv::Mat1b mask_with_margin = enlarged(mask, source.size(), mask_pixels, memory);
-        std::vector<NlmScratch> scratch;
-        for (int i = 0; i < std::max(cv::getNumThreads(), 1); ++i) scratch.emplace_back(memory, cv::Size(across.longest(), down.longest()));
-
-        // Each worker takes the next tile that nobody has begun.
-        std::atomic<int> next = 0;
-        parallel_rows(int(scratch.size()), [&](int worker) {
-            for (int t; (t = next++) < tiles * tiles;) {
-                const int row = t / tiles, col = t % tiles;
-                const cv::Rect tile({across.begin(col), down.begin(row)}, cv::Point(across.end(col), down.end(row)));
-                if (!tile.empty()) mlnr_tile_worker(source, destination, bits, tile, mask_with_margin, tables[0], scratch[size_t(worker)]);
-            }
+        std::vector<NlmScratch> scratch =
+            scratch_for_workers([&] { return NlmScratch(memory, {across.longest(), down.longest()}); });
+        each_tile(tiles * tiles, scratch, [&](int t, NlmScratch& mine) {
+            const int row = t / tiles, col = t % tiles;
+            const cv::Rect tile({across.begin(col), down.begin(row)}, cv::Point(across.end(col), down.end(row)));
+            if (!tile.empty()) mlnr_tile_worker(source, destination, bits, tile, mask_with_margin, tables[0], mine);
         });
         return 0;
     });
