@@ -21,6 +21,8 @@ int init_ai(TenebraState& state, const TenebraInitParam& setup) {
     log_at(2, "ai_denoise version: %s date:%s ", version->version, version->build_date);
     log_at(1, "iModelindex=%d,iUse_hta=%d,iAdd_noise=%d", state.ai_param.iModelindex, state.ai_param.iUse_hta, state.ai_param.iAdd_noise);
 
+    if (state.skipAID) return ok;   // the model isn't one: without a network every AI call leaves the frame alone
+
     const int status = AIDenoise_Init(&state.ai, &state.ai_param);
     if (status != ok) log_at(1, "AIDenoise_Init failed and error code =%d", status);
     else log_at(1, "AIDenoise_Init succeed");

@@ -1,0 +1,64 @@
+#include "dkr/ai_run.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <memory>
+
+#include "common/check.h"
+#include "dkr/tenebra.h"
+#include "support/night_burst.h"
+
+namespace {
+// A pipeline as a camera sets it up; the neural runtime's stand-in takes the orders.
+struct Pipeline {
+    explicit Pipeline(const char* orders, int model = 3814) {
+        auto setup = std::make_unique<TenebraInitParam>();
+        setup->ai_workmode = 1;
+        setup->ai_model_index[0] = model;
+        setup->use_hta = 2;
+        setup->width = 1200;
+        setup->height = 900;
+        setup->dumppath = "";
+        setenv("neuron_orders", orders, 1);
+        EXPECT_EQ(Tenebra_Init(nullptr, &state, setup.get()), ok);
+        unsetenv("neuron_orders");
+    }
+    ~Pipeline() { Tenebra_Uninit(state); }
+    TenebraState* state = nullptr;
+};
+
+int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
+}
+
+TEST(AiRun, DenoisesOneFrameAfterAnother) {
+    const Pipeline pipeline("");
+    NightBurst burst = shoot({.size = {1200, 900}, .ev = {0, 0}, .shift = 0, .rotation = 0});
+    const cv::Mat1w before[] = {burst.frames[0].clone(), burst.frames[1].clone()};
+    AiRun ai(nullptr, *pipeline.state, {}, burst.raw(0));
+    ASSERT_TRUE(ai.ready());
+    for (size_t i = 0; i < 2; ++i) {
+        ai.start(burst.raw(i));
+        EXPECT_EQ(ai.wait(), ok);
+        const cv::Rect wall = burst.scene.patches[3];
+        EXPECT_LT(noise_between(burst.frames[i], burst.clean[i], wall), 0.6 * noise_between(before[i], burst.clean[i], wall));
+    }
+}
+
+TEST(AiRun, LeavesTheFrameWhenItCannotDenoiseIt) {
+    int asked = 0;
+    const struct { const char* orders; int model; Cancel cancel; int status; } cases[] = {
+        {"identity clear=0 fail=2", 3814, {}, -1},
+        {"identity clear=0", 3814, {cancel_at_second, &asked}, cancelled},
+        {"identity clear=0", -1, {}, ok},   // no network is asked for
+    };
+    for (const auto& c : cases) {
+        const Pipeline pipeline(c.orders, c.model);
+        NightBurst burst = shoot({.size = {1200, 900}, .ev = {0}});
+        const cv::Mat1w before = burst.frames[0].clone();
+        AiRun ai(nullptr, *pipeline.state, c.cancel, burst.raw(0));
+        ai.start(burst.raw(0));
+        EXPECT_EQ(ai.wait(), c.status);
+        EXPECT_EQ(cv::norm(burst.frames[0], before, cv::NORM_INF), 0) << c.status;
+    }
+}
