@@ -35,5 +35,3 @@ inline void demosic_preprocess(RAW_HDR&) {}
 inline void linearfusion_preprocess(RAW_HDR&) {}
 inline void demosaic_hdr(RAW_HDR&, const _tag_RAWImage& reference, cv::Mat& output, const effect_param&) { retyped(samples(reference), output.type()).copyTo(output); }
 inline void linearfusion_hdrplus(RAW_HDR&, const _tag_RAWImage& reference, cv::Mat& output, const effect_param&) { retyped(samples(reference), output.type()).copyTo(output); }
-
-inline void raw_sharp(const _tag_RAWImage&, int /*sharpness*/) {}

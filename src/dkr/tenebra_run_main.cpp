@@ -8,6 +8,7 @@
 #include "common/fixed_point.h"
 #include "common/log.h"
 #include "common/parallel.h"
+#include "common/raw_format.h"
 #include "common/settings.h"
 #include "common/view.h"
 #include "dkr/ai_run.h"
@@ -17,6 +18,7 @@
 #include "dkr/raw_hdr.h"
 #include "dkr/stage.h"
 #include "dkr/stand_ins.h"
+#include "isp/raw_sharp.h"
 #include "mf/green_imbalance.h"
 #include "mf/noise_backfill.h"
 #include "mf/white_balance.h"
@@ -197,7 +199,9 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
 
     stage("raw_sharp", [&] {
         if (effect.sharpness == 0) return;
-        raw_sharp(merged, effect.sharpness);
+        KVIMOFFSCREEN frame = {};
+        convertRaw2Kvim(samples(merged), &frame, merged.bayer, merged.bitDepth);
+        raw_sharp(nullptr, &frame, &frame, {.strength = effect.sharpness, .strength_base = effect.sharpness});
         dump(merged, "%s/hdr_sharp.raw");
     });
     if (const int status = check_cancel(cancel, Ends::on_any)) return status;

@@ -35,3 +35,23 @@ TEST(Process, ABurstBecomesOneFrame) {
     EXPECT_GT(crop.right - crop.left, 500);
     EXPECT_GT(cv::mean(result)[0], 100);
 }
+
+TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
+    double steepness[2];
+    for (const int i : {0, 1}) {
+        NightBurst burst = shoot({.size = {640, 480}, .noise = false});
+        Camera camera(burst.options.size);
+        camera.add(burst);
+        cv::Mat1w result(burst.options.size);
+        VrlInputImages output = burst.images();
+        output.images[0].pu8Plane[0] = result.data;
+        VrlTuningBlock tuning = {};
+        tuning.magic = VRL_TUNING_MAGIC;
+        tuning.sharpness = 100 * i;
+        __tag_rect crop;
+        EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, &tuning, 0, &crop, nullptr, nullptr), ok);
+        const cv::Rect texture = burst.scene.texture;      // two columns away lies the same colour
+        steepness[i] = cv::norm(result(texture), result(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
+    }
+    EXPECT_GT(steepness[1], 1.1 * steepness[0]);
+}
