@@ -20,7 +20,7 @@ constexpr size_t slot_words = 4 * tile_cells;
 struct TileAxis {
     int cells, count;
 
-    explicit TileAxis(int samples = 2 * tile_side) : cells(samples / 2), count((cells - tile_overlap - 1 + tile_step) / tile_step) {}
+    explicit TileAxis(int samples) : cells(samples / 2), count((cells - tile_overlap - 1 + tile_step) / tile_step) {}
     int origin(int tile) const { return tile + 1 < count ? tile * tile_step : cells - tile_side; }
     int begin(int tile) const { return tile ? tile * tile_step + tile_overlap / 2 - origin(tile) : 0; }   // inside the tile
     int end(int tile) const { return tile + 1 < count ? tile_side - tile_overlap / 2 : tile_side; }
@@ -54,3 +54,4 @@ struct AIDenoiseHandle {
 // What one step of the network's output stands for.
 float output_scale(int model);
 
+constexpr const char* ai_denoise_tag = "Nor_AIDenoise_L2";   // in the phone's log

@@ -42,7 +42,7 @@ struct Run {
     bool goes_on() {
         const std::lock_guard lock(asking);
         if (status == ok && cancel_callback && cancel_callback(0, nullptr, cancel_user_data) == cancelled) {
-            __android_log_print(log_priority_info, "Nor_AIDenoise_L2", "QAD POINT MERR_USER_CANCEL==True\n");
+            __android_log_print(log_priority_info, ai_denoise_tag, "QAD POINT MERR_USER_CANCEL==True\n");
             status = cancelled;
         }
         return status == ok;
@@ -172,8 +172,9 @@ void* AIDenoise_NpuTask(void* argument) {
 int AIDenoise_Run(const AIDenoiseHandle& handle, const AIDenoiseParam& param, Out16 frame, VrlCancelCallback cancel_callback,
                   void* cancel_user_data) {
     const AIDenoiseHandle::Burst& burst = *handle.burst;
-    const bool quad = param.bayer > ai_gbrg, green_first = handle.model == 3451 || handle.model == 3364;
-    const int target = green_first ? ai_grbg : quad ? ai_quad_rggb : ai_rggb;
+    const bool green_first = handle.model == 3451 || handle.model == 3364;
+    const int target = green_first ? ai_grbg : param.bayer > ai_gbrg ? ai_quad_rggb : ai_rggb;
+    const bool quad = target == ai_quad_rggb;
     const Out16 image(burst.image.data(), 2 * burst.down.cells, 2 * burst.across.cells);
 
     Buffer<uint16_t> extended;

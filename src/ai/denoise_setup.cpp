@@ -20,7 +20,7 @@ constexpr int32_t models[] = {
 static_assert(std::size(models) == 65);
 
 template <class... Values> void log(const char* format, Values... values) {
-    __android_log_print(log_priority_info, "Nor_AIDenoise_L2", format, values...);
+    __android_log_print(log_priority_info, ai_denoise_tag, format, values...);
 }
 
 int32_t AIDenoise_GetModelId(int32_t selector) {
