@@ -79,6 +79,9 @@ struct CameraMode {
     float module_1_isp_gain = 1.5f;
     float merge_gain = 256;                        // sensor gain × ISP gain at most; what is missing comes afterwards
     int difference_divisor = 1;                    // of the difference that the merge tolerates
+    float clean_total_gain = 0;                    // below it, module 1 expects the noise
+    float clean_divisor = 1;                       // of a sensor gain that much lower,
+    bool merges_more = false;                      // and tolerates more of it
 
     // Look
     void (*look)(VrlTuningParam&, float total_gain) = nullptr;
@@ -105,7 +108,7 @@ inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, 
 
 inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 515, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
-     .look = portrait_look, .wavelet_denoise = true},
+     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .wavelet_denoise = true},
     {.mode = 516, .module_1 = true},
     {.mode = 524, .module_1 = true},
     {.mode = 528, .module_1 = true},
@@ -130,12 +133,12 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 2319, .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16, .second_frame = true},
      .module_1 = true, .desaturates = true},
     {.mode = 2324, .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
-     .module_1_isp_gain = unlimited, .merge_gain = 16},
+     .module_1_isp_gain = unlimited, .merge_gain = 16, .clean_total_gain = 64, .clean_divisor = 5, .merges_more = true},
     {.mode = 2329, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
-     .look = portrait_look, .wavelet_denoise = true},
+     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .wavelet_denoise = true},
     {.mode = 2337, .module_1 = true, .merge_gain = 64},
     {.mode = 2341, .module_1_isp_gain = unlimited},
-    {.mode = 2343, .module_1_isp_gain = unlimited},
+    {.mode = 2343, .module_1_isp_gain = unlimited, .clean_total_gain = 60, .clean_divisor = 5, .merges_more = true},
     {.mode = 8194, .black_level = 64, .black_shift = {.from = 2, .to = 4, .offset = 6, .slope = -3, .most = -6}},
     {.mode = 8199, .merge_gain = 64, .weight_blur = 7},
     {.mode = 8201, .merge_gain = 16},

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "dkr/camera_mode.h"
+#include "dkr/run_brivex.h"
 #include "dkr/stand_ins.h"
 
 int chooseMFModule(int faces, int camera_mode_number, float total_gain, float isp_gain) {

@@ -16,13 +16,9 @@ inline int first_frame_alone(_tag_RAWImage& frame, const GainPlanes& shading, co
 inline int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam&, const effect_param&, KVIMOFFSCREEN& output) {
     return first_frame_alone(MFArray[0], shading, output);
 }
-inline int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool /*spatial*/, TenebraInitParam&, KVIMOFFSCREEN& output) {
-    return first_frame_alone(MFArray[0], shading, output);
-}
 inline int run_raw_mf(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam&, KVIMOFFSCREEN& output) {
     return first_frame_alone(MFArray[0], shading, output);
 }
-inline int brivex_fuse_frames(std::vector<_tag_RAWImage>&, bool /*spatial*/, TenebraInitParam&) { return ok; }
 
 inline int getportraitmask(const _tag_RAWImage&, cv::Mat& /*mask*/, faceInfo&) { return ok; }
 
