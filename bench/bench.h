@@ -4,10 +4,14 @@
 //         compare("merge, 1024 x 768", [&] { merge(frames, out); }, "copying the frames", [&] { copy(frames, out); });
 //     }
 #pragma once
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <fstream>
 #include <limits>
+#include <string>
 
 // The fastest of several turns, in milliseconds.
 template <class Work> double fastest(Work&& work, int turns) {
@@ -26,4 +30,15 @@ double compare(const char* name, Work&& work, const char* other_name, Other&& ot
     const double time = fastest(work, turns), other_time = fastest(other, turns);
     std::printf("%-44s %9.2f ms = %7.2f x %s (%.2f ms)\n", name, time, time / other_time, other_name, other_time);
     return time / other_time;
+}
+
+// The most memory that the process has held since the last call, in megabytes.
+inline double peak_memory() {
+    double kilobytes = 0;
+    std::ifstream status("/proc/self/status");
+    for (std::string word; status >> word;)
+        if (word == "VmHWM:") status >> kilobytes;
+    malloc_trim(0);                                       // what has been freed doesn't count
+    std::ofstream("/proc/self/clear_refs") << 5;
+    return kilobytes / 1024;
 }

@@ -10,6 +10,7 @@
 #include "dkr/fusion_weights.h"
 #include "dkr/laplacian_blending.h"
 #include "dkr/luminance.h"
+#include "dkr/stage.h"
 
 void ResultYFix(Out16 result, const std::vector<cv::Mat>& luminance, int bits, In8 guard_mask) {
     constexpr float strength = 1.5f;
@@ -42,36 +43,21 @@ void ResultYFix(Out16 result, const std::vector<cv::Mat>& luminance, int bits, I
 void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>& luminance, std::vector<cv::Mat>& ratio,
                   const cv::Mat& not_first, cv::Mat& not_second, const cv::Mat& portrait, cv::Mat& out,
                   const std::vector<uint16_t>& degamma_table, const effect_param& effect) {
-    PerfTimer timer("RawHDRFusion -||||");
+    Stages stage("RawHDRFusion -||||");
     const int count = int(luminance.size());
     const std::vector<cv::Mat> weights(frames.begin(), frames.begin() + count);
     for (int i = 0; i < count; ++i) save_mat_dump(luminance[size_t(i)], "%s/fusion_weight_frame_%d.jpg", dump_prefix, i);
 
-    log_at(2, "calc_weight_mask begin");
-    calc_weight_mask(luminance, portrait, weights, not_first, not_second, 14);
-    log_at(2, "calc_weight_mask end");
-    perf_timer_step(&timer, "calc_weight_mask");
+    stage("calc_weight_mask", [&] { calc_weight_mask(luminance, portrait, weights, not_first, not_second, 14); });
     not_second.release();
     for (int i = 0; i < count; ++i) save_mat_dump(weights[size_t(i)], "%s/fusion_weight_mask_%d.jpg", dump_prefix, i);
-
     calc_mul_image16s(ratio, weights, ratio[0], 14);
     ratio.resize(1);
 
-    log_at(2, "Laplacianblending begin");
-    Laplacianblending(luminance, weights, out, portrait, 14, effect);
-    log_at(2, "Laplacianblending end");
-    perf_timer_step(&timer, "Laplacianblending");
+    stage("Laplacianblending", [&] { Laplacianblending(luminance, weights, out, portrait, 14, effect); });
     save_mat_dump(out, "%s/fusion_g_lpblend.jpg", dump_prefix);
-
-    log_at(2, "ResultYFix begin");
-    ResultYFix(out, luminance, 14, not_first);
-    log_at(2, "ResultYFix end");
-    perf_timer_step(&timer, "ResultYFix");
+    stage("ResultYFix", [&] { ResultYFix(out, luminance, 14, not_first); });
     save_mat_dump(out, "%s/fusion_g_protect.jpg", dump_prefix);
-
-    log_at(2, "YRatioCvtBayer begin");
     save_mat_dump(ratio[0], "%s/gray_ratio[0].jpg", dump_prefix);
-    YRatioCvtBayer(out, ratio[0], out, degamma_table);
-    log_at(2, "YRatioCvtBayer end");
-    perf_timer_step(&timer, "YRatioCvtBayer");
+    stage("YRatioCvtBayer", [&] { YRatioCvtBayer(out, ratio[0], out, degamma_table); });
 }

@@ -13,6 +13,7 @@
 #include "common/view.h"
 #include "dkr/ai_run.h"
 #include "dkr/correct_image.h"
+#include "dkr/demosaic_fusion.h"
 #include "dkr/mf_denoise.h"
 #include "dkr/preprocess.h"
 #include "dkr/raw_hdr.h"

@@ -2,27 +2,14 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "common/settings.h"
 #include "dkr/fusion_weights.h"
 #include "dkr/laplacian_blending.h"
 #include "dkr/raw_hdr_fusion.h"
 #include "support/rows.h"
+#include "support/run_settings.h"
 
 namespace {
 using Images = std::vector<cv::Mat>;
-
-// The settings of a run, as they were before it.
-struct Settings {
-    Settings(int camera_mode = 0) {
-        GlobalCameraMode = camera_mode;
-        GlobalRnharamVoid = &set_up;
-    }
-    ~Settings() {
-        GlobalCameraMode = GlobalCamerastate = GlobalLuxIndex = GlobalSceneMode = 0;
-        GlobalRnharamVoid = nullptr;
-    }
-    TenebraInitParam set_up = {};
-};
 
 Images flat(cv::Size size, std::initializer_list<int> levels) {
     Images images;
@@ -70,7 +57,7 @@ TEST(FusionWeights, FavourTheExposureThatSuitsTheBrightness) {
         {0, 340, {168, 158, 148, 127}, 0, 0, 255, {4095, 4095, 4095, 4095}},
     };
     for (const auto& c : cases) {
-        const Settings settings(c.mode);
+        const RunSettings settings(c.mode);
         GlobalLuxIndex = c.lux;
         Images grays;
         for (const int level : c.levels) grays.emplace_back(16, 16, CV_16SC1, cv::Scalar(level * 64 + 5));
@@ -84,7 +71,7 @@ TEST(FusionWeights, FavourTheExposureThatSuitsTheBrightness) {
 
 TEST(FusionWeights, SomeModesSmoothThem) {
     const auto widest_step = [](int mode) {
-        const Settings settings(mode);
+        const RunSettings settings(mode);
         Images grays = flat({64, 64}, {0, 0, 0, 0}), weights = copies(grays);
         for (size_t k = 0; k < 4; ++k) grays[k].colRange(32, 64) = 16383;
         const cv::Mat still(64, 64, CV_8UC1, cv::Scalar(0));
@@ -100,7 +87,7 @@ TEST(FusionWeights, SomeModesSmoothThem) {
 
 // Three levels are too few for the corrections of tone: what remains is the blend alone.
 TEST(LaplacianBlending, EqualsWholePyramids) {
-    const Settings settings;
+    const RunSettings settings;
     const cv::Size size(201, 135);
     const Images images = noisy(size, 16384), weights = noisy(size, 8192);
     cv::Mat out;
@@ -161,7 +148,7 @@ TEST(ResultYFix, KeepsBetweenDarkestAndBrightest) {
         {1651, 3, {1000, 16383, 16383, 16383}, 5000, 255, 12495},
     };
     for (const auto& c : cases) {
-        const Settings settings(c.mode);
+        const RunSettings settings(c.mode);
         GlobalCamerastate = c.state;
         Images inputs;
         for (const int level : c.inputs) inputs.push_back(flat({4, 4}, {level})[0]);
@@ -188,7 +175,7 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
     cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(0));
     portrait.colRange(0, 128) = 255;
     for (const auto& c : cases) {
-        Settings settings(c.mode);
+        RunSettings settings(c.mode);
         GlobalLuxIndex = c.lux;
         GlobalSceneMode = c.scene;
         settings.set_up.tuning.lPortraitBright = c.bright_share;
