@@ -50,6 +50,48 @@ struct ConvOptions {
     std::span<const float> slopes = {};        // of Act::prelu, one for each output channel
 };
 
+struct DeconvOptions {
+    Extent kernel = 1, stride = 1, dilation = 1;
+    Pads pad = 0;                              // taken off the result, and
+    Pads out_pad = 0;                          // added to it again
+    PadMode pad_mode = PadMode::stored;
+    int groups = 1;
+    Act act = Act::none;
+    std::span<const float> slopes = {};
+};
+
+enum class PoolKind : uint32_t { max, average };
+// When windows don't fit exactly. The last: up, but no window starts beyond the input.
+enum class PoolRounding { down, up, up_inside };
+struct PoolOptions {
+    PoolKind kind = PoolKind::max;
+    Extent window = 1, stride = 1;
+    Pads pad = 0;
+    PadMode pad_mode = PadMode::stored;
+    PoolRounding rounding = PoolRounding::down;
+    bool count_pads = false;                   // means divide by the whole window, not by its samples of the input
+    bool whole_plane = false;                  // the window is as large as the input
+};
+
+struct ConcatOptions {
+    std::span<const float> constant = {};      // joins the end
+    std::array<int32_t, 4> constant_shape = {};
+    Act act = Act::none;
+    std::span<const float> slopes = {};
+};
+
+enum class Combine : uint32_t { product = 0, sum = 1, max = 2, quotient = 6 };
+struct EltwiseOptions {
+    std::span<const float> constant = {};      // with a single input: the other operand, one for each channel
+    Act act = Act::none;
+    std::span<const float> slopes = {};
+};
+
+// What the channels of a block are sorted by: place in the block (blocks of 2 only), or channel of the output.
+enum class DepthOrder : uint32_t { blocks_first, channels_first };
+// Where samples lie: at their pixel's corner, in its middle, or so that the outermost ones of both sides coincide.
+enum class Samples { plain, in_the_middle, at_corners };
+
 class NetBuilder {
 public:
     using Shape = std::array<int32_t, 4>;      // N, C, H, W
@@ -62,6 +104,17 @@ public:
     void output(Tensor x);
     // Weights: output channel, input channel of the group, kernel row, kernel column. Without a bias: zeros.
     Tensor conv(Tensor x, const ConvOptions& options, Floats weights, Floats bias = {});
+
+    Tensor deconv(Tensor x, const DeconvOptions& options, Floats weights, Floats bias = {});
+    Tensor pool(Tensor x, const PoolOptions& options);
+    std::vector<Tensor> pool_with_index(Tensor x, const PoolOptions& options);     // the largest values, and their places
+    Tensor concat(const std::vector<Tensor>& inputs, Dimension axis = dim_c, const ConcatOptions& options = {});
+    Tensor eltwise(const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& options = {});
+    Tensor scale(Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {});   // by channel, or by element
+    Tensor softmax(Tensor x, Dimension axis = dim_c);
+    Tensor depth_to_space(Tensor x, int block, DepthOrder order = DepthOrder::blocks_first);
+    Tensor resize_bilinear(Tensor x, Extent size, Samples samples = Samples::plain);
+    Tensor shuffle_channel(Tensor x, int groups);
 
     // Any operator. `fill` writes the parameters into the layer, which holds their defaults.
     struct Constant {
@@ -81,6 +134,7 @@ public:
     Blobs finish(Backend backend) const;
 
 private:
+    std::vector<Tensor> pool(Tensor x, const PoolOptions& options, int outputs);
     uint32_t allocate(uint32_t size);
     uint32_t add_tensor();
     uint32_t add_constant(const Constant& constant);

@@ -10,9 +10,19 @@
 
 namespace {
 constexpr const Operator* operators[] = {
-    &op_output,
+    &op_output,             // operator types 0, 1, 2, …
     &op_input,
     &op_convolution,
+    &op_pooling,
+    &op_softmax,
+    &op_concat,
+    &op_eltwise,
+    &op_shufflechannel,
+    &op_deconvolution,
+    &op_resize_bilinear,
+    &op_scale,
+    &op_depth_to_space,
+    &op_layout_export,
 };
 
 TarnOpRegistry fill_registry() {

@@ -1,5 +1,6 @@
 #include "ops/convolution/kernels.h"
 
+#include "plain.h"
 #include "session.h"
 
 namespace {
@@ -8,39 +9,17 @@ struct Case {
     ConvOptions options;
 };
 
-// What a convolution is: the truth for every kernel.
-std::vector<float> plain_convolution(const Case& c, const NetBuilder::Shape& out, const std::vector<float>& x, const std::vector<float>& w, const std::vector<float>& bias) {
-    const ConvOptions& o = c.options;
-    const int inputs = c.channels / o.groups, outputs = c.out_channels / o.groups;
-    std::vector<float> y;
-    for (int n = 0; n < out[0]; ++n)
-        for (int k = 0; k < out[1]; ++k)
-            for (int row = 0; row < out[2]; ++row)
-                for (int column = 0; column < out[3]; ++column) {
-                    float sum = bias[size_t(k)];
-                    for (int i = 0; i < inputs; ++i)
-                        for (int a = 0; a < o.kernel.h; ++a)
-                            for (int b = 0; b < o.kernel.w; ++b) {
-                                const int from = border_index(o.border, row * o.stride.h + a * o.dilation.h - o.pad.top, c.height);
-                                const int at = border_index(o.border, column * o.stride.w + b * o.dilation.w - o.pad.left, c.width);
-                                const int channel = n * c.channels + k / outputs * inputs + i;
-                                const float sample = from < 0 || at < 0 ? o.border_value : x[size_t((channel * c.height + from) * c.width + at)];
-                                sum += sample * w[size_t(((k * inputs + i) * o.kernel.h + a) * o.kernel.w + b)];
-                            }
-                    y.push_back(sum);
-                }
-    return y;
-}
-
 void expect_plain(const Case& c, int items = 1) {
     const ConvOptions& o = c.options;
     const std::vector<float> w = whole_numbers(size_t(c.out_channels * c.channels / o.groups * o.kernel.h * o.kernel.w), 1);
-    const std::vector<float> bias = whole_numbers(size_t(c.out_channels), 2), x = whole_numbers(size_t(items * c.channels * c.height * c.width), 3);
+    const std::vector<float> bias = whole_numbers(size_t(c.out_channels), 2);
+    Plain x({items, c.channels, c.height, c.width});
+    x.data = whole_numbers(x.data.size(), 3);
     NetBuilder b;
-    const auto y = b.conv(b.input({items, c.channels, c.height, c.width}), o, w, bias);
+    const auto y = b.conv(b.input(x.shape), o, w, bias);
     b.output(y);
     Session session(b.finish(Backend::cpu));
-    EXPECT_EQ(session.run({x}), plain_convolution(c, b.shape(y), x, w, bias))
+    EXPECT_EQ(session.run({x.data}), plain_conv(x, b.shape(y), o, w, bias).data)
         << c.channels << " to " << c.out_channels << " channels, " << c.height << " x " << c.width << ", window " << o.kernel.h << " x " << o.kernel.w
         << ", stride " << o.stride.h << " x " << o.stride.w << ", dilation " << o.dilation.h << " x " << o.dilation.w << ", groups " << o.groups;
     EXPECT_EQ(session.status, 0);

@@ -100,11 +100,12 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const bool depthwise = is_depthwise(l, in, out);
     TarnConvKernelArgs args = arguments(l, in, out);
     args.staging = area.data + dense_weights(net, offset);
-    args.weights = constant_data(net, offset, 0);
+    const int64_t weights = int64_t{out.channels} * (in.channels / l.group) * l.kernel_h * l.kernel_w;
+    args.weights = constant_data(net, offset, 0, weights);
     if (input_count(net, offset) == 2) {
         const Planes given = planes(input(net, offset, 1));
         if (given.channels != 1) return tarn_unsupported;
-        if (int64_t{given.items} * given.samples() != int64_t{out.channels} * (in.channels / l.group) * l.kernel_h * l.kernel_w) return tarn_bad_argument;
+        if (int64_t{given.items} * given.samples() != weights) return tarn_bad_argument;
         args.weights = given.data;
         if (given.plane != given.samples()) {
             float* const dense = reinterpret_cast<float*>(area.data);
@@ -114,8 +115,8 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     } else if (input_count(net, offset) != 1) {
         return tarn_bad_argument;
     }
-    if (!args.weights) return tarn_no_data;
-    if (l.bias_term) args.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1);
+    if (l.bias_term) args.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1, out.channels);
+    if (!args.weights || (l.bias_term && !args.bias)) return tarn_bad_argument;
     args.bias_flag = args.bias ? l.bias_term : 0;
 
     const ConvKernel* const kernel = find_conv_kernel(depthwise, window(l), in.columns, out.columns);

@@ -9,31 +9,25 @@ TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i) {
     return i < all.size() ? at<TarnTensor>(net, all[i]) : nullptr;
 }
 
-const float* constant_data(TarnNet* net, uint32_t layer, size_t i) {
+const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples) {
     const TarnTensor* const tensor = constant(net, layer, i);
-    return tensor && tensor->data ? reinterpret_cast<const float*>(net->weights + tensor->data) : nullptr;
-}
-
-const float* slopes(TarnNet* net, uint32_t layer, int channels) {
-    const uint32_t count = constant_count(net, layer);
-    const TarnTensor* const tensor = count ? constant(net, layer, count - 1) : nullptr;
-    if (!tensor) return nullptr;
-    int64_t samples = 1;
-    for (const int32_t dim : tensor->dims) samples *= std::max(dim, 0);
-    return samples >= channels ? constant_data(net, layer, count - 1) : nullptr;
+    if (!tensor || !tensor->data) return nullptr;
+    int64_t stored = 1;
+    for (const int32_t dim : tensor->dims) stored *= std::max(dim, 0);
+    return stored >= samples ? reinterpret_cast<const float*>(net->weights + tensor->data) : nullptr;
 }
 
 Planes planes(const TarnTensor& t, const void* data) {
-    const int rows = t.dims[dim_h] * t.dims[dim_d];
-    return {static_cast<float*>(const_cast<void*>(data)), t.dims[dim_n], t.dims[dim_c], rows, t.dims[dim_w],
-            ptrdiff_t(round_up(uint32_t(rows) * uint32_t(t.dims[dim_w]), std::max(1u, t.align[1])))};
+    const uint32_t samples = uint32_t(t.dims[dim_h]) * uint32_t(t.dims[dim_w]);
+    return {static_cast<float*>(const_cast<void*>(data)), t.dims[dim_n], t.dims[dim_c], t.dims[dim_h], t.dims[dim_w],
+            ptrdiff_t(round_up(samples, std::max(1u, t.align[1])))};
 }
 
 uint64_t storage_bytes(const TarnTensor& t) {
     using Wide = unsigned __int128;             // holds the product of any dimensions
     const auto up = [](Wide n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; };
     const auto dim = [&](int i) { return Wide(std::max(t.dims[i], 0)); };
-    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]), plane = up(row * dim(dim_h) * dim(dim_d), t.align[1]);
+    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]), plane = up(row * dim(dim_h) * (t.layout == TarnLayout::ncdhw ? dim(dim_d) : 1), t.align[1]);
     if (plane >> 62) return UINT64_MAX;
     return uint64_t(std::min<Wide>(element_size(t.type) * dim(dim_n) * dim(dim_c) * plane, UINT64_MAX));
 }

@@ -26,10 +26,9 @@ inline TarnTensor& output(TarnNet* net, uint32_t layer, size_t i = 0) { return t
 inline uint32_t input_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->inputs.count; }
 inline uint32_t output_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->outputs.count; }
 inline uint32_t constant_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->constants.count; }
-// Null: the layer has no such constant.
+// Null: the layer has no such constant, or one of fewer samples. Shapes may have changed since it was made.
 TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i);
-const float* constant_data(TarnNet* net, uint32_t layer, size_t i);
-const float* slopes(TarnNet* net, uint32_t layer, int channels);      // the last constant; null: too few
+const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples);
 
 Planes planes(const TarnTensor& tensor, const void* data);
 inline Planes planes(const TarnTensor& tensor) { return planes(tensor, tensor.host); }

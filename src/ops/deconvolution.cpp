@@ -1,0 +1,266 @@
+#include "ops/deconvolution.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "common/check.h"
+#include "ops/frame/activation.h"
+#include "ops/frame/scratch.h"
+#include "ops/frame/window.h"
+#include "ops/net_builder.h"
+#include "ops/operators.h"
+
+namespace {
+// The outputs first, first + stride, … along an axis, and the part of the window that they see: entries from `tap` on,
+// every `step`-th.
+struct Phase {
+    Axis axis;
+    int first, tap, step;
+};
+
+Phase phase(int first, int in, int out, int window, int stride, int dilation, int crop) {
+    const int place = first + crop, common = std::gcd(stride, dilation);
+    int tap = 0;
+    while (tap < window && (place - tap * dilation) % stride != 0) ++tap;
+    const int step = stride / common, taps = tap < window ? (window - 1 - tap) / step + 1 : 0;
+    return {{in, (out - first + stride - 1) / stride, taps, 1, -dilation / common, (place - tap * dilation) / stride}, first, tap, step};
+}
+
+template <class Visit> void each_phase(const TarnDeconvKernelArgs& a, const ConvWindow& w, Visit&& visit) {
+    for (int y = 0; y < std::min(w.stride_h, a.out_h); ++y)
+        for (int x = 0; x < std::min(w.stride_w, a.out_w); ++x)
+            visit(phase(y, a.in_h, a.out_h, w.kernel_h, w.stride_h, w.dilation_h, a.crop_top),
+                  phase(x, a.in_w, a.out_w, w.kernel_w, w.stride_w, w.dilation_w, a.crop_left));
+}
+
+Convolution<float> convolution(const TarnDeconvKernelArgs& a, const ConvWindow& w, const Phase& down, const Phase& across, const float* weights) {
+    return {.in = a.src, .in_channels = a.in_c, .in_plane = a.in_chan_stride,
+            .out = a.dst + ptrdiff_t{down.first} * a.out_w + across.first, .out_channels = a.out_c, .out_plane = a.out_chan_stride,
+            .out_row = ptrdiff_t{w.stride_h} * a.out_w, .out_step = w.stride_w,
+            .weights = weights, .bias = a.bias_flag == 1 ? a.bias : nullptr, .rows = down.axis, .columns = across.axis};
+}
+
+size_t weight_bytes(const TarnDeconvKernelArgs& a, const Phase& down, const Phase& across) {
+    const size_t count = size_t(a.out_c) * size_t(a.in_c) * size_t(down.axis.taps) * size_t(across.axis.taps);
+    return (count * sizeof(float) + 15) / 16 * 16;
+}
+
+void run(const TarnDeconvKernelArgs* args, const ConvWindow& w) {
+    const TarnDeconvKernelArgs& a = *args;
+    const ptrdiff_t channel = a.weight_channel ? a.weight_channel : w.kernel_h * w.kernel_w;
+    const ptrdiff_t row = a.weight_row ? a.weight_row : a.in_c * channel;
+    each_phase(a, w, [&](const Phase& down, const Phase& across) {
+        float* const weights = static_cast<float*>(a.scratch);
+        float* to = weights;
+        for (int o = 0; o < a.out_c; ++o)
+            for (int i = 0; i < a.in_c; ++i)
+                for (int y = 0; y < down.axis.taps; ++y)
+                    for (int x = 0; x < across.axis.taps; ++x)
+                        *to++ = a.weights[o * row + i * channel + (down.tap + y * down.step) * w.kernel_w + across.tap + x * across.step];
+        convolve(convolution(a, w, down, across, weights), reinterpret_cast<std::byte*>(weights) + weight_bytes(a, down, across));
+    });
+}
+
+constexpr ConvWindow square(int kernel, int stride) { return {kernel, kernel, stride, stride, 1, 1}; }
+}
+
+size_t deconv_scratch_bytes(const TarnDeconvKernelArgs& a, const ConvWindow& w) {
+    size_t most = 0;
+    each_phase(a, w, [&](const Phase& down, const Phase& across) {
+        most = std::max(most, weight_bytes(a, down, across) + staging_bytes(convolution(a, w, down, across, nullptr)));
+    });
+    return most;
+}
+
+void deconv_k2s2_f32(const TarnDeconvKernelArgs* args) { run(args, square(2, 2)); }
+void deconv_k3s1_f32(const TarnDeconvKernelArgs* args) { run(args, square(3, 1)); }
+void deconv_k3s2_f32(const TarnDeconvKernelArgs* args) { run(args, square(3, 2)); }
+void deconv_k4s1_f32(const TarnDeconvKernelArgs* args) { run(args, square(4, 1)); }
+void deconv_k4s2_f32(const TarnDeconvKernelArgs* args) { run(args, square(4, 2)); }
+void deconv_k4s4_f32(const TarnDeconvKernelArgs* args) { run(args, square(4, 4)); }
+void deconv_k8s8_f32(const TarnDeconvKernelArgs* args) { run(args, square(8, 8)); }
+
+namespace {
+struct DeconvKernel {
+    ConvWindow window;
+    void (*run)(const TarnDeconvKernelArgs*);
+};
+constexpr DeconvKernel kernels[] = {
+    {square(2, 2), deconv_k2s2_f32}, {square(3, 1), deconv_k3s1_f32}, {square(3, 2), deconv_k3s2_f32}, {square(4, 1), deconv_k4s1_f32},
+    {square(4, 2), deconv_k4s2_f32}, {square(4, 4), deconv_k4s4_f32}, {square(8, 8), deconv_k8s8_f32},
+};
+
+// Calls run(group's arguments) for each group of an item.
+template <class Run> void each_group(const TarnDeconvKernelArgs& item, int groups, const ConvWindow& w, Run&& run) {
+    TarnDeconvKernelArgs a = item;
+    a.in_c /= groups, a.out_c /= groups;
+    for (int g = 0; g < groups; ++g) {
+        run(a);
+        a.src += ptrdiff_t{a.in_c} * a.in_chan_stride;
+        a.dst += ptrdiff_t{a.out_c} * a.out_chan_stride;
+        a.weights += ptrdiff_t{a.in_c} * a.out_c * (a.weight_row ? a.weight_row : w.kernel_h * w.kernel_w);
+        if (a.bias) a.bias += a.out_c;
+    }
+}
+}
+
+int deconv_generic_f32(const TarnDeconvKernelArgs* args, const ConvWindow& w, int groups) {
+    if (groups < 1 || args->in_c % groups != 0 || args->out_c % groups != 0) return tarn_bad_argument;
+    TarnDeconvKernelArgs item = *args;
+    if (!item.scratch) item.scratch = tarn_aligned_malloc(deconv_scratch_bytes(item, w));
+    if (!item.scratch) return tarn_no_room;
+    each_group(item, groups, w, [&](const TarnDeconvKernelArgs& a) { run(&a, w); });
+    if (!args->scratch) tarn_aligned_free(item.scratch);
+    return tarn_ok;
+}
+
+namespace {
+#pragma pack(push, 1)
+struct DeconvolutionLayer {
+    TarnLayer head;
+    uint32_t reserved = 0;
+    uint32_t pad_type = 0;            // PadMode; 3 is 0 again
+    float pad_value = 0;
+    uint32_t pad_kind = 0;
+    int32_t group = 1, num_output = 1;
+    int32_t kernel_h = 1, kernel_w = 1, stride_h = 1, stride_w = 1, dilation_h = 1, dilation_w = 1;
+    int32_t pad_top = 0, pad_left = 0, pad_bottom = 0, pad_right = 0;      // taken off the whole result
+    uint32_t bias_term = 0;
+    uint8_t reserved2[12] = {};
+    int32_t multiplier = 0;           // 8-bit data
+    uint8_t reserved3[3] = {};
+    int32_t shift = 0;
+    uint8_t reserved4[12] = {};
+    uint32_t activation = 0;
+    uint8_t out_pad_top = 0, out_pad_left = 0, out_pad_bottom = 0, out_pad_right = 0;      // added again
+    uint8_t reserved5[28] = {};
+};
+struct TarnDeconvState {
+    Word tag;
+    uint32_t scratch;
+    uint32_t reserved[9];             // areas of other data types
+    uint32_t scratch_size;
+};
+#pragma pack(pop)
+static_assert(sizeof(DeconvolutionLayer) == 171 && offsetof(DeconvolutionLayer, multiplier) == 112 && offsetof(DeconvolutionLayer, shift) == 119);
+static_assert(offsetof(DeconvolutionLayer, activation) == 135 && offsetof(DeconvolutionLayer, out_pad_top) == 139 && sizeof(TarnDeconvState) == 48);
+
+int shape(TarnNet* net, uint32_t offset) {
+    if (!offset) return tarn_ok;
+    DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
+    if (input_count(net, offset) < 1 || input_count(net, offset) > 2 || output_count(net, offset) != 1 || l.pad_type > 3) return tarn_bad_argument;
+    const TarnTensor& in = input(net, offset);
+    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h}, across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
+    settle_pads(l, down, across);
+    const auto whole = [](const WindowAxis& a) { return (a.in - 1) * a.stride + a.reach(); };
+    return set_shape(output(net, offset), in.dims[dim_n], l.num_output,
+                     whole(down) - l.pad_top - l.pad_bottom + l.out_pad_top + l.out_pad_bottom,
+                     whole(across) - l.pad_left - l.pad_right + l.out_pad_left + l.out_pad_right);
+}
+
+ConvWindow window(const DeconvolutionLayer& l) { return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}; }
+
+bool is_sound(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
+    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 &&
+           std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
+           std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0;
+}
+
+// For the first item, with all groups.
+TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
+    return {.src = in.data, .in_c = in.channels, .in_h = in.rows, .in_w = in.columns, .in_chan_stride = int32_t(in.plane),
+            .dst = out.data, .out_c = out.channels, .out_h = out.rows, .out_w = out.columns, .out_chan_stride = int32_t(out.plane),
+            .weights = nullptr, .bias = nullptr, .bias_flag = 0, .crop_top = l.pad_top, .crop_left = l.pad_left,
+            .weight_row = 0, .weight_channel = 0, .scratch = nullptr};
+}
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
+    const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
+    if (!is_sound(l, in, out)) return 0;
+    TarnDeconvKernelArgs group = arguments(l, in, out);
+    group.in_c /= l.group, group.out_c /= l.group;
+    return deconv_scratch_bytes(group, window(l));
+}
+}
+
+constexpr auto cpu_deconv_init = init_state<TarnDeconvState, 0x84>;
+constexpr auto cpu_deconv_prepare = prepare_scratch<TarnDeconvState>;
+constexpr auto cpu_deconv_reshape = reshape_within_plan<TarnDeconvState>;
+
+int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
+    const TarnTensor& x = input(net, offset);
+    if (x.type != TarnDataType::f32) return tarn_unsupported;
+    const Planes in = planes(x), out = planes(output(net, offset));
+    if (!in.data || !out.data) return tarn_no_data;
+    if (in.items != out.items || !is_sound(l, in, out)) return tarn_bad_argument;
+
+    TarnDeconvKernelArgs item = arguments(l, in, out);
+    const int taps = l.kernel_h * l.kernel_w, inputs = in.channels / l.group, outputs = out.channels / l.group;
+    const int64_t weights = int64_t{out.channels} * inputs * taps;
+    if (input_count(net, offset) == 2) {          // weights of the net's own: group, input, output, and planes with gaps
+        const Planes given = planes(input(net, offset, 1));
+        if (int64_t{given.items} * given.channels * given.samples() != weights || given.samples() != taps) return tarn_bad_argument;
+        item.weights = given.data;
+        item.weight_row = int32_t(given.plane);
+        item.weight_channel = int32_t(given.plane) * outputs;
+    } else {
+        item.weights = constant_data(net, offset, 0, weights);
+    }
+    if (!item.weights) return tarn_bad_argument;
+    if (l.bias_term) {
+        item.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1, out.channels);
+        if (!item.bias) return tarn_bad_argument;
+        item.bias_flag = 1;
+    }
+    const TarnDeconvState& state = *at<TarnDeconvState>(net, state_offset);
+    const Scratch area(net, state.scratch, state.scratch_size, scratch(net, offset));
+    if (!area.data) return tarn_no_room;
+    item.scratch = area.data;
+
+    const auto kernel = std::find_if(std::begin(kernels), std::end(kernels), [&](const DeconvKernel& k) { return k.window == window(l); });
+    for (int n = 0; n < out.items; ++n) {
+        item.src = in.at(n, 0);
+        item.dst = out.at(n, 0);
+        if (kernel != std::end(kernels)) each_group(item, l.group, window(l), [&](const TarnDeconvKernelArgs& a) { kernel->run(&a); });
+        else if (const int status = deconv_generic_f32(&item, window(l), l.group)) return status;
+    }
+    return activate(net, offset, out, l.activation);
+}
+
+const TarnOpTypeDescriptor op_desc_deconvolution = op_type<DeconvolutionLayer, 0x3d>(21, shape);
+const TarnKernelRecord cpu_kernel_deconvolution = {
+    .record = {RecordKind::kernel, 0x84, sizeof(TarnDeconvState), cpu_deconv_init, tarn_kernel_noop},
+    .prepare = cpu_deconv_prepare,
+    .unprepare = unprepare_scratch<TarnDeconvState>,
+    .reshape = cpu_deconv_reshape,
+    .run = cpu_deconv_run,
+    .finish = nullptr,
+    .host_reshape = nullptr,
+    .scratch = scratch,
+    .place_scratch = place_scratch<TarnDeconvState>};
+const Operator op_deconvolution = {"Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
+
+NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {
+    const int inputs = shape(x)[dim_c] / std::max(1, o.groups), taps = o.kernel.h * o.kernel.w;
+    const int outputs = int(weights.size()) / std::max(1, inputs * taps);
+    require(outputs > 0 && int(weights.size()) == outputs * inputs * taps && (bias.empty() || int(bias.size()) == outputs), bad_argument);
+    std::vector<Constant> constants = {{weights, {outputs, inputs, o.kernel.h, o.kernel.w}}};
+    if (!bias.empty()) constants.push_back({bias, {1, outputs, 1, 1}});
+    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
+    return add_layer(op_desc_deconvolution, {&x, 1}, constants, 1, [&](void* layer) {
+        DeconvolutionLayer& l = *static_cast<DeconvolutionLayer*>(layer);
+        l.pad_type = uint32_t(o.pad_mode);
+        l.group = o.groups;
+        l.num_output = outputs;
+        l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
+        l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+        l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
+        l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+        l.out_pad_top = uint8_t(o.out_pad.top), l.out_pad_left = uint8_t(o.out_pad.left);
+        l.out_pad_bottom = uint8_t(o.out_pad.bottom), l.out_pad_right = uint8_t(o.out_pad.right);
+        l.bias_term = !bias.empty();
+        l.activation = uint32_t(o.act);
+    })[0];
+}

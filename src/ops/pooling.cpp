@@ -1,0 +1,301 @@
+// Pooling: the largest value, or the mean, of each window of a plane.
+//
+// Common windows run over a padded copy, without a test for borders; a window that has no routine of its own, or that
+// is larger than its input, goes to the one that clips.
+#include <algorithm>
+#include <limits>
+
+#include "ops/frame/padded_copy.h"
+#include "ops/frame/scratch.h"
+#include "ops/frame/window.h"
+#include "ops/net_builder.h"
+#include "ops/operators.h"
+
+namespace {
+#pragma pack(push, 1)
+struct PoolingLayer {
+    TarnLayer head;
+    uint32_t pad_mode = 0;            // 0: rounds up, but no window starts in the end pad; 1: see pad_type; 2 … 4: see ceiling
+    uint32_t pad_type = 0;            // 0 and 3: pads as stored, 1: the output covers the input, 2: none
+    float pad_value = 0;
+    uint32_t reserved = 0;
+    int32_t window_h = 1, window_w = 1, stride_h = 1, stride_w = 1;
+    int32_t pad_top = 0, pad_left = 0, pad_bottom = 0, pad_right = 0;
+    uint32_t global = 0;              // the window is the whole plane
+    uint32_t method = 0;              // PoolKind
+    uint32_t ceiling = 0;
+    uint32_t stored_pads = 0;         // means are over samples of the input alone
+    uint32_t reserved2[6] = {};
+};
+struct PoolState {
+    Word tag;
+    uint32_t scratch, scratch_size;
+    uint32_t reserved[6];
+};
+#pragma pack(pop)
+static_assert(sizeof(PoolingLayer) == 120 && offsetof(PoolingLayer, window_h) == 48 && offsetof(PoolingLayer, stored_pads) == 92);
+static_assert(sizeof(PoolState) == 36);
+
+int64_t over(int64_t n, int64_t stride) { return stride ? n / stride : 0; }
+
+int shape(TarnNet* net, uint32_t offset) {
+    if (!offset) return tarn_ok;
+    if (input_count(net, offset) != 1 || output_count(net, offset) < 1) return tarn_bad_argument;
+    PoolingLayer& l = *at<PoolingLayer>(net, offset);
+    const TarnTensor& in = input(net, offset);
+    if (l.global) l.window_h = in.dims[dim_h], l.window_w = in.dims[dim_w];
+    const bool by_type = l.pad_mode == 1 || l.pad_mode > 4;
+    if (by_type) {
+        if (l.pad_type > 3) return tarn_bad_argument;
+        settle_pads(l, {in.dims[dim_h], l.window_h, l.stride_h, 1}, {in.dims[dim_w], l.window_w, l.stride_w, 1});
+    }
+    const bool padded = l.pad_top || l.pad_left || l.pad_bottom || l.pad_right;
+    const auto outputs = [&](int64_t size, int64_t window, int64_t stride, int64_t begin, int64_t end) {
+        const int64_t room = size + begin + end - window;
+        if (by_type || (l.pad_mode && !l.ceiling)) return over(room, stride) + 1;
+        const int64_t last = over(room + stride - 1, stride);
+        return l.pad_mode == 0 && padded && last * stride >= size + begin ? last : last + 1;
+    };
+    TarnTensor& out = output(net, offset);
+    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c], outputs(in.dims[dim_h], l.window_h, l.stride_h, l.pad_top, l.pad_bottom),
+                                     outputs(in.dims[dim_w], l.window_w, l.stride_w, l.pad_left, l.pad_right)))
+        return status;
+    if (output_count(net, offset) >= 2) std::copy_n(out.dims, dimensions, output(net, offset, 1).dims);
+    return tarn_ok;
+}
+
+// Pads that the windows reach into, and how far a mean counts them.
+struct PoolPads {
+    int left, right, top, bottom;
+    int border_left, border_right, border_top, border_bottom;
+};
+}
+
+PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t offset) {
+    const PoolingLayer& l = *at<PoolingLayer>(net, offset);
+    if (l.pad_mode == 1 || (l.pad_mode && l.stored_pads)) return {l.pad_left, l.pad_right, l.pad_top, l.pad_bottom, 0, 0, 0, 0};
+    const int32_t (&x)[dimensions] = input(net, offset).dims, (&y)[dimensions] = output(net, offset).dims;
+    return {l.pad_left, (y[dim_w] - 1) * l.stride_w - x[dim_w] - l.pad_left + l.window_w,
+            l.pad_top, (y[dim_h] - 1) * l.stride_h - x[dim_h] - l.pad_top + l.window_h,
+            l.pad_left, l.pad_right, l.pad_top, l.pad_bottom};
+}
+
+// One item. The input may be the padded copy: padded sizes are those of its rows and columns.
+struct TarnPoolKernelArgs {
+    const float* in;
+    int32_t in_h, in_w, channels, padded_h, padded_w, in_plane;
+    float* out;
+    int32_t out_c, out_h, out_w, out_plane;
+    PoolKind kind;
+    PoolPads pads;
+    int32_t window_h, window_w, stride_h, stride_w;
+};
+
+namespace {
+// What a window covers along one axis: samples of the input, and how many a mean counts.
+struct Span {
+    int from, to, counted;
+};
+Span span(int i, int stride, int window, int size, int pad, int border_begin, int border_end) {
+    const int start = i * stride - pad, end = std::min(start + window, size + border_end);
+    return {std::max(start, 0), std::min(end, size), end - std::max(start, -border_begin)};
+}
+constexpr float lowest = std::numeric_limits<float>::lowest();
+}
+
+int tarn_pool_generic_f32(const TarnPoolKernelArgs* a) {
+    if (a->kind != PoolKind::max && a->kind != PoolKind::average) return tarn_bad_argument;
+    const PoolPads& p = a->pads;
+    for (int c = 0; c < a->channels; ++c) {
+        const float* const in = a->in + ptrdiff_t{c} * a->in_plane;
+        float* out = a->out + ptrdiff_t{c} * a->out_plane;
+        for (int y = 0; y < a->out_h; ++y) {
+            const Span rows = span(y, a->stride_h, a->window_h, a->in_h, p.top, p.border_top, p.border_bottom);
+            for (int x = 0; x < a->out_w; ++x, ++out) {
+                const Span columns = span(x, a->stride_w, a->window_w, a->in_w, p.left, p.border_left, p.border_right);
+                float largest = lowest, sum = 0;
+                for (int i = rows.from; i < rows.to; ++i)
+                    for (int j = columns.from; j < columns.to; ++j) {
+                        const float v = in[ptrdiff_t{i} * a->in_w + j];
+                        largest = std::max(largest, v);
+                        sum += v;
+                    }
+                *out = a->kind == PoolKind::max ? largest : sum / float(std::max(1, rows.counted) * std::max(1, columns.counted));
+            }
+        }
+    }
+    return tarn_ok;
+}
+
+// One result for each channel. Four sums side by side, the same four on every processor.
+int tarn_pool_global_f32(const TarnPoolKernelArgs* a) {
+    const int size = a->in_h * a->in_w;
+    if (a->in_h < 1 || a->in_w < 1 || a->channels != a->out_c || !a->in || !a->out) return tarn_bad_argument;
+    for (int c = 0; c < a->channels; ++c) {
+        const float* const in = a->in + ptrdiff_t{c} * a->in_plane;
+        float part[4] = {}, largest = lowest;
+        for (int i = 0; i < size; ++i) {
+            part[i % 4] += in[i];
+            largest = std::max(largest, in[i]);
+        }
+        a->out[ptrdiff_t{c} * a->out_plane] = a->kind == PoolKind::max ? largest : ((part[0] + part[1]) + (part[2] + part[3])) / float(size);
+    }
+    return tarn_ok;
+}
+
+namespace {
+// Windows known to the compiler, over input without borders.
+template <int height, int width, int stride> void pool_window(const TarnPoolKernelArgs* a) {
+    const PoolPads& p = a->pads;
+    constexpr bool ninth = height == 3 && stride == 1;        // borders count like any other sample here
+    for (int c = 0; c < a->channels; ++c)
+        for (int y = 0; y < a->out_h; ++y) {
+            const float* const in = a->in + ptrdiff_t{c} * a->in_plane + ptrdiff_t{y} * stride * a->padded_w;
+            float* const out = a->out + ptrdiff_t{c} * a->out_plane + ptrdiff_t{y} * a->out_w;
+            const int rows = ninth ? 3 : span(y, stride, height, a->in_h, p.top, p.border_top, p.border_bottom).counted;
+            for (int x = 0; x < a->out_w; ++x) {
+                const float* const corner = in + x * stride;
+                float largest = corner[0], sum = 0;
+                for (int i = 0; i < height; ++i)
+                    for (int j = 0; j < width; ++j) {
+                        const float v = corner[ptrdiff_t{i} * a->padded_w + j];
+                        largest = std::max(largest, v);
+                        sum += v;
+                    }
+                if (a->kind == PoolKind::max) {
+                    out[x] = largest;
+                } else {
+                    const int columns = ninth ? 3 : span(x, stride, width, a->in_w, p.left, p.border_left, p.border_right).counted;
+                    out[x] = sum / float(std::max(1, rows * columns));
+                }
+            }
+        }
+}
+
+struct PoolWindow {
+    int height, width, stride;
+    bool max, average;
+    void (*run)(const TarnPoolKernelArgs*);
+};
+constexpr PoolWindow pool_windows[] = {
+    {2, 2, 2, true, true, pool_window<2, 2, 2>},
+    {3, 3, 2, true, true, pool_window<3, 3, 2>},
+    {3, 3, 1, true, true, pool_window<3, 3, 1>},
+    {5, 5, 1, true, false, pool_window<5, 5, 1>},
+    {5, 4, 4, false, true, pool_window<5, 4, 4>},
+};
+
+TarnPoolKernelArgs arguments(TarnNet* net, uint32_t offset, const Planes& in, const Planes& out) {
+    const PoolingLayer& l = *at<PoolingLayer>(net, offset);
+    const PoolPads p = tarn_pooling_effective_pads(net, offset);
+    return {in.data, in.rows, in.columns, in.channels, in.rows + p.top + p.bottom, in.columns + p.left + p.right, int32_t(in.plane),
+            out.data, out.channels, out.rows, out.columns, int32_t(out.plane), PoolKind(l.method), p,
+            l.window_h, l.window_w, l.stride_h, l.stride_w};
+}
+
+// Null: none has this shape, or the windows reach beyond the pads.
+const PoolWindow* find_window(const TarnPoolKernelArgs& a) {
+    for (const PoolWindow& w : pool_windows)
+        if (w.height == a.window_h && w.width == a.window_w && w.stride == a.stride_h && w.stride == a.stride_w &&
+            (a.kind == PoolKind::max ? w.max : w.average) && (a.out_h - 1) * w.stride + w.height <= a.padded_h &&
+            (a.out_w - 1) * w.stride + w.width <= a.padded_w)
+            return &w;
+    return nullptr;
+}
+
+bool has_pads(const PoolPads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
+uint32_t padded_plane(const TarnPoolKernelArgs& a) { return round_up(uint32_t(a.padded_h * a.padded_w), 4); }
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const TarnPoolKernelArgs a = arguments(net, offset, planes(input(net, offset)), planes(output(net, offset)));
+    return has_pads(a.pads) && find_window(a) ? uint64_t{padded_plane(a)} * uint32_t(a.channels) * sizeof(float) : 0;
+}
+
+// The largest values, and where in the plane they are: the first of several.
+int largest_with_index(TarnNet* net, uint32_t offset, const TarnPoolKernelArgs& a, const Planes& in, const Planes& out) {
+    if (a.kind != PoolKind::max) return tarn_unsupported;
+    const TarnTensor& z = output(net, offset, 1);
+    const Planes index = planes(z);
+    if (!std::equal(z.dims, z.dims + 4, output(net, offset).dims)) return tarn_bad_argument;
+    if (!index.data) return tarn_no_data;
+    for (int n = 0; n < out.items; ++n)
+        for (int c = 0; c < out.channels; ++c)
+            for (int y = 0; y < out.rows; ++y)
+                for (int x = 0; x < out.columns; ++x) {
+                    const Span rows = span(y, a.stride_h, a.window_h, a.in_h, a.pads.top, 0, 0);
+                    const Span columns = span(x, a.stride_w, a.window_w, a.in_w, a.pads.left, 0, 0);
+                    float largest = lowest;
+                    int place = 0;
+                    for (int i = rows.from; i < rows.to; ++i)
+                        for (int j = columns.from; j < columns.to; ++j)
+                            if (const float v = in.at(n, c)[i * a.in_w + j]; v > largest) largest = v, place = i * a.in_w + j;
+                    out.at(n, c)[y * out.columns + x] = largest;
+                    index.at(n, c)[y * out.columns + x] = float(place);
+                }
+    return tarn_ok;
+}
+}
+
+int tarn_pool_run_f32(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
+    TarnPoolKernelArgs a = arguments(net, offset, in, out);
+    const PoolPads& p = a.pads;
+    if (in.items != out.items || in.channels != out.channels || (a.kind != PoolKind::max && a.kind != PoolKind::average)) return tarn_bad_argument;
+    if (output_count(net, offset) == 2) return largest_with_index(net, offset, a, in, out);
+    if (has_pads(p) && std::min({p.left, p.right, p.top, p.bottom}) < 0) return tarn_bad_argument;
+
+    const PoolWindow* const window = find_window(a);
+    if (!window) {
+        const int large = a.kind == PoolKind::max ? 5 : 4;
+        const bool whole = a.in_h == a.window_h && a.in_w == a.window_w && a.out_h == 1 && a.out_w == 1 && !has_pads(p) && std::min(a.in_h, a.in_w) >= large;
+        for (int n = 0; n < out.items; ++n) {
+            a.in = in.at(n, 0), a.out = out.at(n, 0);
+            if (const int status = whole ? tarn_pool_global_f32(&a) : tarn_pool_generic_f32(&a)) return status;
+        }
+        return tarn_ok;
+    }
+    const PoolState& state = *at<PoolState>(net, state_offset);
+    const Scratch copy(net, state.scratch, state.scratch_size, scratch(net, offset));
+    if (!copy.data) return tarn_no_room;
+    for (int n = 0; n < out.items; ++n) {
+        a.in = in.at(n, 0), a.out = out.at(n, 0);
+        if (has_pads(p)) {
+            float* const padded = reinterpret_cast<float*>(copy.data);
+            const TarnPadArgs pad = {a.in, uint32_t(a.channels), a.in_h, a.in_w, int32_t(in.plane), a.kind == PoolKind::max, p.top, p.left, p.bottom, p.right,
+                                     0, int32_t(padded_plane(a)), padded};
+            deconv_pad_input_f32(&pad);
+            a.in = padded;
+            a.in_plane = int32_t(padded_plane(a));
+        }
+        window->run(&a);
+    }
+    return tarn_ok;
+}
+
+int tarn_pool_run(TarnNet* net, uint32_t state, uint32_t layer) {
+    const TarnTensor& x = input(net, layer);
+    if (x.type != TarnDataType::f32) return tarn_unsupported;
+    if (!x.host) return 100;
+    return output(net, layer).host ? tarn_pool_run_f32(net, state, layer) : int{tarn_no_data};
+}
+
+const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
+const TarnKernelRecord cpu_kernel_pooling = cpu_kernel<PoolState, 0x6e>(tarn_pool_run, scratch);
+const Operator op_pooling = {"Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling, nullptr}};
+
+NetBuilder::Tensor NetBuilder::pool(Tensor x, const PoolOptions& options) { return pool(x, options, 1)[0]; }
+std::vector<NetBuilder::Tensor> NetBuilder::pool_with_index(Tensor x, const PoolOptions& options) { return pool(x, options, 2); }
+std::vector<NetBuilder::Tensor> NetBuilder::pool(Tensor x, const PoolOptions& o, int outputs) {
+    return add_layer(op_desc_pooling, {&x, 1}, {}, outputs, [&](void* layer) {
+        PoolingLayer& l = *static_cast<PoolingLayer*>(layer);
+        l.pad_mode = o.pad_mode != PadMode::stored ? 1 : o.rounding == PoolRounding::up_inside ? 0 : 2;
+        l.pad_type = uint32_t(o.pad_mode);
+        l.window_h = o.window.h, l.window_w = o.window.w;
+        l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+        l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+        l.global = o.whole_plane;
+        l.method = uint32_t(o.kind);
+        l.ceiling = o.rounding == PoolRounding::up;
+        l.stored_pads = !o.count_pads;
+    });
+}

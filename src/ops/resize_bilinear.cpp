@@ -1,0 +1,118 @@
+// Resize: every output lies between four samples of the input.
+#include <algorithm>
+#include <cmath>
+
+#include "common/fixed_point.h"
+#include "ops/frame/scratch.h"
+#include "ops/net_builder.h"
+#include "ops/operators.h"
+
+namespace {
+#pragma pack(push, 1)
+struct ResizeLayer {
+    TarnLayer head;
+    uint32_t align_corners = 0;       // the first and last samples of both sides coincide
+    uint32_t half_pixel = 0;          // samples lie in the middle of their pixels
+    int32_t out_h = 0, out_w = 0;
+    uint8_t reserved = 0;
+    float ratio_h = 0, ratio_w = 0, ratio_d = 0;      // input over output, for outputs without a size
+    int32_t out_d = 1;
+    uint8_t reserved2[16] = {};
+};
+struct ResizeState {
+    Word tag;
+    uint32_t tables;                  // in the weights, for a layer that has no scratch
+    uint32_t scratch;
+    uint32_t reserved[6];
+    uint32_t scratch_size;
+};
+#pragma pack(pop)
+static_assert(sizeof(ResizeLayer) == 81 && offsetof(ResizeLayer, ratio_h) == 49 && offsetof(ResizeLayer, out_d) == 61);
+static_assert(sizeof(ResizeState) == 40);
+
+// Where an output lies along an axis: between two samples, and how near the second.
+struct Between {
+    int32_t first, second;
+    float weight;
+};
+static_assert(sizeof(Between) == 12);
+
+int shape(TarnNet* net, uint32_t offset) {
+    if (!offset) return tarn_ok;
+    const ResizeLayer& l = *at<ResizeLayer>(net, offset);
+    const uint32_t inputs = input_count(net, offset);
+    if ((inputs != 1 && inputs != 2) || output_count(net, offset) != 1) return tarn_bad_argument;
+    TarnTensor& out = output(net, offset);
+    if (inputs == 2) {                // the size of another tensor
+        std::copy_n(input(net, offset, 1).dims, 4, out.dims);
+        out.dims[dim_d] = l.out_d;
+        return tarn_ok;
+    }
+    const int32_t (&in)[dimensions] = input(net, offset).dims;
+    const auto scaled = [](int32_t size, float ratio) { return ratio == 0 ? 0 : to_int(float(size) / ratio); };
+    const bool by_ratio = l.out_h == 0 && l.out_w == 0;
+    const int height = by_ratio ? scaled(in[dim_h], l.ratio_h) : l.out_h, width = by_ratio ? scaled(in[dim_w], l.ratio_w) : l.out_w;
+    if (const int status = set_shape(out, in[dim_n], in[dim_c], height, width)) return status;
+    out.dims[dim_d] = by_ratio ? (l.ratio_d == 0 ? 1 : scaled(in[dim_d], l.ratio_d)) : l.out_d ? l.out_d : 1;
+    return tarn_ok;
+}
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const Planes out = planes(output(net, offset));
+    return sizeof(Between) * (uint64_t(out.rows) + uint64_t(out.columns));
+}
+
+void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
+    const int ends = l.align_corners && out > 1 ? 1 : 0;
+    const float scale = float(in - ends) / float(out - ends);
+    for (int i = 0; i < out; ++i) {
+        const float at = l.half_pixel ? __builtin_fmaf(float(i) + 0.5f, scale, -0.5f) : float(i) * scale;
+        const int low = to_int(std::floor(at));
+        table[i] = {std::clamp(low, 0, in - 1), std::clamp(low + 1, 0, in - 1), at - float(low)};
+    }
+}
+
+int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const TarnTensor& x = input(net, offset);
+    if (x.type != TarnDataType::f32) return tarn_unsupported;
+    const Planes in = planes(x), out = planes(output(net, offset));
+    if (!in.data || !out.data) return tarn_no_data;
+    if (out.rows < 2 || out.columns < 2 || in.channels != out.channels || in.items != out.items) return tarn_bad_argument;
+
+    const ResizeState& state = *at<ResizeState>(net, state_offset);
+    const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
+    if (!memory.data) return tarn_no_room;
+    Between* const across = reinterpret_cast<Between*>(memory.data);
+    Between* const down = across + out.columns;
+    fill_table(*at<ResizeLayer>(net, offset), in.columns, out.columns, across);
+    fill_table(*at<ResizeLayer>(net, offset), in.rows, out.rows, down);
+
+    for (int n = 0; n < out.items; ++n)
+        for (int c = 0; c < out.channels; ++c)
+            for (int y = 0; y < out.rows; ++y) {
+                const float* const top = in.at(n, c) + ptrdiff_t{down[y].first} * in.columns;
+                const float* const bottom = in.at(n, c) + ptrdiff_t{down[y].second} * in.columns;
+                float* const to = out.at(n, c) + ptrdiff_t{y} * out.columns;
+                for (int i = 0; i < out.columns; ++i) {
+                    const Between& b = across[i];
+                    const float above = __builtin_fmaf(b.weight, top[b.second] - top[b.first], top[b.first]);
+                    const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first], bottom[b.first] - above);
+                    to[i] = __builtin_fmaf(down[y].weight, below, above);
+                }
+            }
+    return tarn_ok;
+}
+}
+
+const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
+const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
+const Operator op_resize_bilinear = {"ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear, nullptr}};
+
+NetBuilder::Tensor NetBuilder::resize_bilinear(Tensor x, Extent size, Samples samples) {
+    return add_layer(op_desc_resizeBilinear, {&x, 1}, {}, 1, [&](void* layer) {
+        ResizeLayer& l = *static_cast<ResizeLayer*>(layer);
+        l.align_corners = samples == Samples::at_corners;
+        l.half_pixel = samples == Samples::in_the_middle;
+        l.out_h = size.h, l.out_w = size.w;
+    })[0];
+}

@@ -1,0 +1,141 @@
+// Softmax: exponentials of the values along an axis, divided by their sum.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "ops/frame/scratch.h"
+#include "ops/net_builder.h"
+#include "ops/operators.h"
+
+namespace {
+#pragma pack(push, 1)
+struct SoftmaxLayer {
+    TarnLayer head;
+    int32_t axis = dim_c;
+    uint32_t inner = 1, outer = 1;    // elements after and before the axis
+    uint32_t reserved = 0;
+    uint16_t exponentials[256] = {};  // of 8-bit data
+    uint32_t reserved2[8] = {};
+};
+struct SoftmaxState {
+    Word tag;
+    uint32_t scratch;                 // the largest value of each row, and
+    uint32_t sums;                    // their sums
+    uint32_t reserved[7];
+    uint32_t scratch_size;            // of both
+};
+#pragma pack(pop)
+static_assert(sizeof(SoftmaxLayer) == 592 && offsetof(SoftmaxLayer, exponentials) == 48 && sizeof(SoftmaxState) == 44);
+
+int shape(TarnNet* net, uint32_t offset) {
+    if (!offset) return tarn_ok;
+    if (input_count(net, offset) != 1 || output_count(net, offset) != 1) return tarn_bad_argument;
+    SoftmaxLayer& l = *at<SoftmaxLayer>(net, offset);
+    const int32_t (&in)[dimensions] = input(net, offset).dims;
+    int32_t (&out)[dimensions] = output(net, offset).dims;
+    const uint32_t n = uint32_t(in[dim_n]), c = uint32_t(in[dim_c]), h = uint32_t(in[dim_h]), w = uint32_t(in[dim_w]), d = uint32_t(in[dim_d]);
+    if (d != 1) {                     // elements follow one another as N, C, D, H, W
+        switch (l.axis) {
+        case dim_c: l.outer = n, l.inner = d * h * w; break;
+        case dim_h: l.outer = n * c * d, l.inner = w; break;
+        case dim_w: l.outer = n * c * d * h, l.inner = 1; break;
+        case dim_d: l.outer = n * c, l.inner = h * w; break;
+        default: return tarn_unsupported;
+        }
+        std::copy_n(in, dimensions, out);
+        return tarn_ok;
+    }
+    if (l.axis < 0 || l.axis > 4) return tarn_bad_argument;
+    l.outer = l.inner = 1;
+    for (int i = 0; i < 4; ++i) (i < l.axis ? l.outer : l.inner) *= i == l.axis ? 1 : uint32_t(in[i]);
+    std::copy_n(in, 4, out);
+    return tarn_ok;
+}
+
+// As good as single precision gets, in a few instructions that work on whole vectors.
+float exponential(float x) {
+    x = std::min(std::max(x, -88.37625885f), 88.37625885f);
+    const float f = x * 1.44269502f + 0.5f;
+    float n = float(int32_t(f));
+    n -= f < n ? 1.0f : 0.0f;
+    const float r = x + n * -0.69314718f;
+    const float p = ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r + 0.5f;
+    return (r + 1 + p * (r * r)) * std::bit_cast<float>((int32_t(n) + 127) << 23);
+}
+
+// Rows are whole groups of four, and a rest that the library's function serves.
+void exponentials(const float* x, const float* largest, int step, float* y, int count) {
+    const int whole = count / 4 * 4;
+    for (int i = 0; i < whole; ++i) y[i] = exponential(x[i] - largest[i * step]);
+    for (int i = whole; i < count; ++i) y[i] = float(std::exp(double(x[i] - largest[i * step])));
+}
+
+// Along the channels, or the rows of one plane: `count` slices of `size` values, each a row of its own to the softmax.
+void across_slices(const float* x, ptrdiff_t x_slice, float* y, ptrdiff_t y_slice, int count, int size, float* largest, float* sum) {
+    std::fill_n(largest, size, std::numeric_limits<float>::lowest());
+    std::fill_n(sum, size, 0.0f);
+    for (int s = 0; s < count; ++s)
+        for (int i = 0; i < size; ++i) largest[i] = std::max(largest[i], x[s * x_slice + i]);
+    for (int s = 0; s < count; ++s) {
+        float* const to = y + s * y_slice;
+        exponentials(x + s * x_slice, largest, 1, to, size);
+        for (int i = 0; i < size; ++i) sum[i] += to[i];
+    }
+    for (int s = 0; s < count; ++s)
+        for (int i = 0; i < size; ++i) y[s * y_slice + i] /= sum[i];
+}
+
+void along_row(const float* x, float* y, int size) {
+    const float largest = *std::max_element(x, x + size);
+    exponentials(x, &largest, 0, y, size);
+    float part[4] = {};
+    const int whole = size / 4 * 4;
+    for (int i = 0; i < whole; ++i) part[i % 4] += y[i];
+    float sum = ((part[0] + part[1]) + part[2]) + part[3];
+    for (int i = whole; i < size; ++i) sum += y[i];
+    const float reciprocal = 1 / sum;
+    for (int i = 0; i < whole; ++i) y[i] *= reciprocal;
+    for (int i = whole; i < size; ++i) y[i] /= sum;
+}
+
+// Along rows nothing has to be kept.
+uint64_t slice(TarnNet* net, uint32_t offset) {
+    const Planes in = planes(input(net, offset));
+    const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
+    return sizeof(float) * uint64_t(axis == dim_c ? in.samples() : axis == dim_h ? in.columns : 0);
+}
+uint64_t scratch(TarnNet* net, uint32_t offset) { return 2 * slice(net, offset); }
+
+int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const TarnTensor& x = input(net, offset);
+    const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
+    if (x.type != TarnDataType::f32 || axis < dim_c || axis > dim_w) return tarn_unsupported;
+    const Planes in = planes(x), out = planes(output(net, offset));
+    if (!in.data || !out.data) return tarn_no_data;
+    const SoftmaxState& state = *at<SoftmaxState>(net, state_offset);
+    const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
+    if (!memory.data) return tarn_no_room;
+    float* const largest = reinterpret_cast<float*>(memory.data);
+    float* const sums = reinterpret_cast<float*>(memory.data + slice(net, offset));
+    for (int n = 0; n < out.items; ++n) {
+        if (axis == dim_c) {
+            across_slices(in.at(n, 0), in.plane, out.at(n, 0), out.plane, in.channels, in.samples(), largest, sums);
+            continue;
+        }
+        for (int c = 0; c < out.channels; ++c)
+            if (axis == dim_h) across_slices(in.at(n, c), in.columns, out.at(n, c), out.columns, in.rows, in.columns, largest, sums);
+            else
+                for (int y = 0; y < in.rows; ++y) along_row(in.at(n, c) + y * in.columns, out.at(n, c) + y * out.columns, in.columns);
+    }
+    return tarn_ok;
+}
+}
+
+const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
+const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, scratch);
+const Operator op_softmax = {"Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax, nullptr}};
+
+NetBuilder::Tensor NetBuilder::softmax(Tensor x, Dimension axis) {
+    return add_layer(op_desc_softmax, {&x, 1}, {}, 1, [&](void* layer) { static_cast<SoftmaxLayer*>(layer)->axis = axis; })[0];
+}

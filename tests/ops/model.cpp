@@ -1,0 +1,282 @@
+#include "common/check.h"
+#include "engine/backend.h"
+#include "engine/partial_run.h"
+#include "engine/runner.h"
+#include "platform/memory.h"
+#include "session.h"
+
+namespace {
+// Two inputs, three outputs, a branch, scratch of several sizes: enough for memory to be shared.
+struct TestNet {
+    TestNet() {
+        const auto x = b.input({1, 3, 20, 24}), y = b.input({1, 4, 10, 12});
+        const auto a = b.conv(x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1), fractions(4, 2));
+        const auto sum = b.eltwise({a, y}, Combine::sum);
+        const auto wide = b.deconv(sum, {.kernel = 2, .stride = 2}, fractions(4 * 6 * 4, 3));
+        b.output(b.softmax(b.concat({wide, b.resize_bilinear(sum, {20, 24}, Samples::at_corners)})));
+        b.output(b.pool(a, {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up}));
+        b.output(b.conv(y, {.kernel = 1}, fractions(8, 4)));
+        model = b.finish(Backend::cpu);
+        inputs = {fractions(3 * 20 * 24, 5), fractions(4 * 10 * 12, 6)};
+    }
+    NetBuilder b;
+    Blobs model;
+    std::vector<std::vector<float>> inputs;
+};
+
+// All outputs, in one row.
+std::vector<float> run_all(Session& session, const TestNet& net, const std::function<int()>& forward = {}) {
+    std::vector<std::vector<float>> results;
+    for (uint32_t i = 0; i < 2; ++i) Tarn_Net_SetInputData(session.net, i, const_cast<float*>(net.inputs[i].data()));
+    for (uint32_t i = 0; i < 3; ++i) {
+        int32_t dims[4] = {1, 1, 1, 1};
+        Tarn_Net_GetOutputDims(session.net, i, dims, 4);
+        results.emplace_back(size_t(dims[0] * dims[1] * dims[2] * dims[3]), -1);
+        Tarn_Net_SetOutputData(session.net, i, results.back().data());
+    }
+    EXPECT_EQ(forward ? forward() : Tarn_Net_Forward(session.net, nullptr), 0);
+    std::vector<float> all;
+    for (const auto& result : results) all.insert(all.end(), result.begin(), result.end());
+    return all;
+}
+}
+
+TEST(Model, RunsAlikeAtAnyAddressAndAfterARelease) {
+    const TestNet net;
+    Session first(net.model), second(net.model, 4104);
+    const std::vector<float> result = run_all(first, net);
+    EXPECT_EQ(run_all(second, net), result);
+    first.close();
+    first.open();
+    EXPECT_EQ(run_all(first, net), result);
+    EXPECT_EQ(NetBuilder(net.b).finish(Backend::cpu).graph, net.model.graph);       // the same description, the same bytes
+}
+
+TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
+    TestNet net;
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(net.model.graph.data());
+    EXPECT_EQ(graph->version[3], 523u);
+    EXPECT_TRUE(at<TarnCpuNetState>(graph, graph->net_state)->record & named_by_id);
+    each_layer(graph, [&](uint32_t offset) {
+        TarnLayer& layer = *at<TarnLayer>(graph, offset);
+        EXPECT_TRUE(layer.type & named_by_id);
+        EXPECT_TRUE(*at<Word>(graph, layer.state) & named_by_id);
+        for (const uint32_t constant : entries(graph, layer.constants)) EXPECT_EQ(at<TarnTensor>(graph, constant)->data % 128, 8u);
+        return 0;
+    });
+}
+
+TEST(Model, StepsAndPartsEqualTheWholeRun) {
+    const TestNet net;
+    Session session(net.model);
+    const std::vector<float> whole = run_all(session, net);
+
+    static int layers;
+    layers = 0;
+    const ForwardHook hook = {[](ForwardCursor* cursor) { cursor->stop = 1, ++layers; }};
+    const std::vector<float> stepped = run_all(session, net, [&] {
+        ForwardCursor cursor = {};
+        int status;
+        while ((status = tarn_net_forward_steps(session.net, nullptr, &cursor, &hook)) == tarn_interrupted) {}
+        return status;
+    });
+    EXPECT_EQ(stepped, whole);
+    EXPECT_EQ(layers, int(session.net->inputs.size + session.net->layers.size + session.net->outputs.size));
+    ForwardCursor over = {0, 0, 2, 0};
+    EXPECT_EQ(tarn_net_forward_steps(session.net, nullptr, &over, nullptr), 0);
+
+    // The last output hangs on the second input alone, by way of one layer.
+    const uint32_t input = 1, output = 2, wrong = 3, other = 0;
+    ASSERT_EQ(tarn_partial_plan(session.net, &input, 1, &output, 1), 0);
+    EXPECT_EQ(session.net->partial_layers.size, 1u);
+    const std::vector<float> part = run_all(session, net, [&] { return tarn_net_forward(session.net, nullptr); });
+    const auto last = part.end() - 2 * 10 * 12;
+    EXPECT_TRUE(std::equal(last, part.end(), whole.end() - 2 * 10 * 12));
+    EXPECT_TRUE(std::all_of(part.begin(), last, [](float v) { return v == -1; }));
+
+    // A plan that fails leaves whole runs.
+    EXPECT_EQ(tarn_partial_plan(session.net, &input, 1, &wrong, 1), tarn_bad_argument);
+    EXPECT_EQ(run_all(session, net, [&] { return tarn_net_forward(session.net, nullptr); }), whole);
+    EXPECT_EQ(tarn_partial_plan(session.net, &input, 1, &other, 1), tarn_no_plan);
+    EXPECT_FALSE(has_flag(session.net, runs_partially));
+}
+
+TEST(Model, LiveTensorsNeverShareMemory) {
+    const TestNet net;
+    Session session(net.model);
+    TarnNet* const n = session.net;
+    std::vector<uint32_t> order;
+    each_layer(n, [&](uint32_t layer) { return order.push_back(layer), 0; });
+    uint64_t sum = 0;
+    const auto position = [&](uint32_t layer) { return std::find(order.begin(), order.end(), layer) - order.begin(); };
+    for (ptrdiff_t now = 0; now < ptrdiff_t(order.size()); ++now) {
+        std::vector<std::pair<uint64_t, uint64_t>> taken;
+        for (const uint32_t offset : entries(n, n->tensors)) {
+            const TarnTensor& tensor = *at<TarnTensor>(n, offset);
+            ptrdiff_t last = position(tensor.producer);
+            for (const uint32_t layer : order)
+                for (const uint32_t read : entries(n, at<TarnLayer>(n, layer)->inputs))
+                    if (read == offset) last = std::max(last, position(layer));
+            if (position(tensor.producer) > now || last < now) continue;
+            taken.push_back({reinterpret_cast<uint64_t>(tensor.host), reinterpret_cast<uint64_t>(tensor.host) + tensor.planned_size});
+        }
+        const uint32_t state = at<TarnLayer>(n, order[size_t(now)])->state;
+        if (const TarnKernelRecord* kernel = tarn_kernel_record(n, state); kernel->scratch && kernel->record.id == 0x6d) {      // convolution
+            const uint64_t start = n->workspace + at<Word>(n, state)[1];
+            taken.push_back({start, start + at<Word>(n, state)[9]});
+        }
+        std::sort(taken.begin(), taken.end());
+        for (size_t i = 1; i < taken.size(); ++i) EXPECT_LE(taken[i - 1].second, taken[i].first);
+        EXPECT_LE(taken.back().second, n->workspace + 8 + n->workspace_size);
+    }
+    for (const uint32_t offset : entries(n, n->tensors)) sum += at<TarnTensor>(n, offset)->planned_size;
+    EXPECT_LT(n->workspace_size, sum);                        // the plan saves something
+}
+
+TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
+    const TestNet net;
+    Session session(net.model);
+    const std::vector<float> whole = run_all(session, net);
+    std::vector<float> large(3 * 400 * 400, 1), result(100000);
+    const int32_t planned[] = {1, 3, 20, 24}, larger[] = {1, 3, 21, 24}, huge[] = {1 << 30, 1 << 30, 1 << 30, 1 << 30}, deeper[] = {1, 4, 20, 12};
+    for (uint32_t i = 0; i < 3; ++i) Tarn_Net_SetOutputData(session.net, i, result.data());
+    Tarn_Net_SetInputData(session.net, 0, large.data());
+    for (const int32_t* dims : {larger, huge, deeper}) {
+        Tarn_Net_SetInputShape(session.net, 0, dims);
+        const int status = Tarn_Net_Forward(session.net, nullptr);
+        EXPECT_NE(status, 0);
+        EXPECT_EQ(Tarn_Net_Forward(session.net, nullptr), status);      // it fails until somebody changes the shape
+        EXPECT_TRUE(session.guards_intact());
+    }
+    Tarn_Net_SetInputShape(session.net, 0, planned);
+    EXPECT_EQ(run_all(session, net), whole);
+
+    NetBuilder b;
+    b.output(b.conv(b.input({1, 2, 16, 16}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
+    Session small(b.finish(Backend::cpu));
+    const int32_t dims[] = {1, 2, 5, 7};
+    Tarn_Net_SetInputShape(small.net, 0, dims);
+    NetBuilder c;
+    c.output(c.conv(c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
+    Session exact(c.finish(Backend::cpu));
+    EXPECT_EQ(small.run({whole_numbers(70, 2)}), exact.run({whole_numbers(70, 2)}));
+}
+
+TEST(Model, DamagedHeadersAreRefused) {
+    const TestNet net;
+    struct Damage {
+        const char* what;
+        int status;
+        void (*apply)(TarnNet&, uint32_t& graph, uint32_t& weights, uint32_t& workspace);
+    };
+    const Damage damages[] = {
+        {"nothing", tarn_ok, [](TarnNet&, uint32_t&, uint32_t&, uint32_t&) {}},
+        {"version", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.version[1] = 3; }},
+        {"model", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { ++n.model_id; }},
+        {"a header cut off", tarn_no_room, [](TarnNet&, uint32_t& g, uint32_t&, uint32_t&) { g = 159; }},
+        {"weights cut off", tarn_no_room, [](TarnNet&, uint32_t&, uint32_t& w, uint32_t&) { w = 127; }},
+        {"a block too small", tarn_no_room, [](TarnNet& n, uint32_t& g, uint32_t&, uint32_t&) { g = n.size - 1; }},
+        {"weights too few", tarn_no_room, [](TarnNet& n, uint32_t&, uint32_t& w, uint32_t&) { w = n.weights_size - 1; }},
+        {"a workspace too small", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t& w) { w = n.workspace_size - 1; }},
+        {"an arena beyond the end", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = n.size; }},
+        {"an arena in the header", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = 160; }},
+        {"too many extents", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0x20000001; }},
+        {"no extent", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0; }},
+        {"a block smaller than its header", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.size = 0; }},
+        {"layers outside", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.layers.offset = n.size; }},
+        {"back end", tarn_no_backend, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.backend = TarnBackendId(5); }},
+        {"a state that is none", tarn_bad_argument, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { *at<Word>(&n, n.net_state) = named_by_id | 0x6b; }},
+        {"a kernel that isn't built", tarn_bad_argument, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) {
+             *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.layers)[0])->state) = named_by_id | 0x36f;
+         }},
+    };
+    for (const Damage& damage : damages) {
+        std::vector<std::byte> block = net.model.graph, workspace(reinterpret_cast<const TarnNet*>(block.data())->workspace_size);
+        uint32_t graph = uint32_t(block.size()), weights = uint32_t(net.model.weights.size()), work = uint32_t(workspace.size());
+        damage.apply(*reinterpret_cast<TarnNet*>(block.data()), graph, weights, work);
+        block.resize(graph);
+        block.shrink_to_fit();                                  // so that the sanitizer sees a step too far
+        const std::vector<std::byte> data(net.model.weights.begin(), net.model.weights.begin() + weights);
+        TarnNet* made = reinterpret_cast<TarnNet*>(1);
+        EXPECT_EQ(Tarn_Net_Create(&made, block.data(), graph, data.data(), weights, workspace.data(), work, nullptr), damage.status) << damage.what;
+        EXPECT_EQ(made != nullptr, damage.status == tarn_ok) << damage.what;
+        if (made) Tarn_Net_Release(made);
+    }
+}
+
+TEST(Model, AFailedCreationHoldsNothing) {
+    const TestNet net;
+    std::vector<std::byte> block = net.model.graph;
+    TarnNet* made = nullptr;
+    const auto create = [&] {
+        return Tarn_Net_CreateEx(&made, block.data(), uint32_t(block.size()), net.model.weights.data(), uint32_t(net.model.weights.size()), nullptr);
+    };
+    const int held = host::blocks_held();
+    host::fail_allocation(1);
+    EXPECT_EQ(create(), tarn_no_room);
+    EXPECT_EQ(made, nullptr);
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(block.data());
+    const uint32_t state = at<TarnLayer>(graph, entries(graph, graph->layers)[1])->state;
+    const Word kernel = *at<Word>(graph, state);
+    *at<Word>(graph, state) = named_by_id | 0x36f;              // halfway through: this one isn't built
+    EXPECT_EQ(create(), tarn_bad_argument);
+    EXPECT_EQ(made, nullptr);
+    EXPECT_EQ(host::blocks_held(), held);
+    EXPECT_EQ(Tarn_Net_Release(made), tarn_bad_argument);
+
+    *at<Word>(graph, state) = kernel;
+    ASSERT_EQ(create(), 0);
+    EXPECT_EQ(host::blocks_held(), held + 1);
+    EXPECT_EQ(Tarn_Net_Forward(made, nullptr), tarn_no_data);   // nobody has set a buffer
+    EXPECT_EQ(Tarn_Net_Release(made), 0);
+    EXPECT_EQ(host::blocks_held(), held);
+
+    std::vector<std::byte> workspace(16);
+    EXPECT_EQ(Tarn_Net_Create(&made, block.data(), uint32_t(block.size()), net.model.weights.data(), uint32_t(net.model.weights.size()), nullptr, 0, nullptr),
+              tarn_bad_argument);
+}
+
+TEST(Model, TakesAndGivesTheCallersLayout) {
+    NetBuilder b;
+    b.output(b.scale(b.input({2, 3, 3, 5}), std::vector<float>{1, 2, 4}, std::vector<float>{0, 0.5f, -100}));
+    Session session(b.finish(Backend::cpu));
+    // Bytes, channels last, rows of 5 · 4 elements.
+    std::vector<uint8_t> pixels(2 * 3 * 20), result(2 * 3 * 16, 77);
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(i * 2);
+    const int32_t four[] = {4, 1, 1, 1}, rows_of_8[] = {8, 1, 1, 1};
+    TarnNet* const n = session.net;
+    Tarn_Net_SetInputData(n, 0, pixels.data());
+    Tarn_Net_SetInputDataType(n, 0, uint32_t(DataType::u8));
+    Tarn_Net_SetInputLayout(n, 0, uint32_t(TarnLayout::nhwc));
+    Tarn_Net_SetInputParams(n, 0, four);
+    std::vector<uint8_t> planes(2 * 3 * 3 * 8, 77);
+    Tarn_Net_SetOutputData(n, 0, planes.data());
+    Tarn_Net_SetOutputDataType(n, 0, uint32_t(DataType::u8));
+    Tarn_Net_SetOutputParams(n, 0, rows_of_8);
+    ASSERT_EQ(Tarn_Net_Forward(n, nullptr), 0);
+    const auto pixel = [&](int i, int c, int y, int x) { return int(pixels[size_t(((i * 3 + y) * 5 + x) * 4 + c)]); };
+    for (int i = 0; i < 2; ++i)
+        for (int y = 0; y < 3; ++y)
+            for (int x = 0; x < 8; ++x)
+                for (int c = 0; c < 3; ++c) {
+                    const int v = c == 0 ? pixel(i, 0, y, x) : c == 1 ? 2 * pixel(i, 1, y, x) : 4 * pixel(i, 2, y, x) - 100;      // 0.5 is cut off
+                    EXPECT_EQ(planes[size_t(((i * 3 + c) * 3 + y) * 8 + x)], x < 5 ? std::clamp(v, 0, 255) : 77);
+                }
+    Tarn_Net_SetInputDataType(n, 0, uint32_t(DataType::i32));
+    EXPECT_EQ(Tarn_Net_Forward(n, nullptr), tarn_unsupported);
+
+    // A buffer that is laid out like the tensor is used in place, and forgotten afterwards.
+    NetBuilder c;
+    c.output(c.scale(c.input({1, 1, 2, 4}), std::vector<float>{3}));
+    Session in_place(c.finish(Backend::cpu));
+    auto gone = std::make_unique<std::vector<float>>(whole_numbers(8, 1));
+    in_place.run({*gone});
+    gone.reset();
+    const std::vector<uint8_t> bytes = {1, 2, 3, 4, 5, 6, 7, 8};
+    std::vector<float> tripled(8);
+    Tarn_Net_SetInputData(in_place.net, 0, const_cast<uint8_t*>(bytes.data()));
+    Tarn_Net_SetInputDataType(in_place.net, 0, uint32_t(DataType::u8));
+    Tarn_Net_SetOutputData(in_place.net, 0, tripled.data());
+    ASSERT_EQ(Tarn_Net_Forward(in_place.net, nullptr), 0);
+    EXPECT_EQ(tripled, (std::vector<float>{3, 6, 9, 12, 15, 18, 21, 24}));
+}

@@ -1,0 +1,191 @@
+#include "ops/net_builder.h"
+
+#include <deque>
+
+#include "plain.h"
+#include "session.h"
+
+namespace {
+using Shape = NetBuilder::Shape;
+
+// Describes a net and works out its result at the same time.
+struct Net {
+    struct Value {
+        NetBuilder::Tensor tensor;
+        Plain plain;
+    };
+    NetBuilder b;
+    std::vector<std::vector<float>> inputs;
+    std::deque<std::vector<float>> numbers;           // weights live as long as the net
+    unsigned seed = 1;
+
+    const std::vector<float>& random(size_t count) {
+        numbers.push_back(fractions(count, ++seed));
+        return numbers.back();
+    }
+    Value input(Shape shape) {
+        Plain plain(shape);
+        plain.data = fractions(plain.data.size(), ++seed);
+        inputs.push_back(plain.data);
+        return {b.input(shape), plain};
+    }
+    Value conv(const Value& x, int outputs, const ConvOptions& o) {
+        const std::vector<float> w = random(size_t(outputs * x.plain.shape[1] / o.groups * o.kernel.h * o.kernel.w)), bias = random(size_t(outputs));
+        const auto y = b.conv(x.tensor, o, w, bias);
+        return {y, plain_conv(x.plain, b.shape(y), o, w, bias)};
+    }
+    Value deconv(const Value& x, int outputs, const DeconvOptions& o) {
+        const std::vector<float> w = random(size_t(outputs * x.plain.shape[1] / o.groups * o.kernel.h * o.kernel.w)), bias = random(size_t(outputs));
+        const auto y = b.deconv(x.tensor, o, w, bias);
+        return {y, plain_deconv(x.plain, b.shape(y), o, w, bias)};
+    }
+    Value pool(const Value& x, const PoolOptions& o) {
+        const auto y = b.pool(x.tensor, o);
+        return {y, plain_pool(x.plain, b.shape(y), o)};
+    }
+    // What `value` says of each place of an output that the builder has described.
+    template <class Function> Value made(NetBuilder::Tensor y, Function&& value) { return {y, Plain(b.shape(y)).fill(value)}; }
+    Value concat(const Value& x, const Value& y, Dimension axis) {
+        return made(b.concat({x.tensor, y.tensor}, axis), [&](int n, int c, int h, int w) {
+            int place[] = {n, c, h, w};
+            const bool second = place[axis] >= x.plain.shape[size_t(axis)];
+            if (second) place[axis] -= x.plain.shape[size_t(axis)];
+            return (second ? y : x).plain(place[0], place[1], place[2], place[3]);
+        });
+    }
+};
+
+struct Case {
+    const char* name;
+    Net::Value (*describe)(Net&);
+};
+
+const Case cases[] = {
+    {"windows", [](Net& n) {
+         auto x = n.conv(n.input({2, 3, 17, 13}), 7, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu});
+         x = n.conv(x, 7, {.kernel = 3, .pad = 1, .groups = 7, .act = Act::relu6});
+         return n.deconv(x, 5, {.kernel = 3, .stride = 2, .pad = 1, .out_pad = {0, 0, 1, 0}});
+     }},
+    {"deconvolutions", [](Net& n) {
+         auto x = n.deconv(n.input({1, 5, 3, 5}), 6, {.kernel = 2, .stride = 2});
+         x = n.deconv(x, 4, {.kernel = 3, .pad = 1, .groups = 2});
+         x = n.deconv(x, 4, {.kernel = 4, .stride = 2, .pad = {1, 0, 2, 1}});
+         x = n.deconv(x, 3, {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu});
+         return n.deconv(x, 2, {.kernel = 4, .stride = 4, .groups = 1});
+     }},
+    {"a deconvolution with gaps", [](Net& n) { return n.deconv(n.input({1, 2, 4, 3}), 3, {.kernel = 2, .stride = 3, .out_pad = {0, 0, 2, 1}}); }},
+    {"largest values", [](Net& n) {
+         auto x = n.pool(n.input({2, 3, 23, 19}), {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up});
+         x = n.pool(x, {.window = 2, .stride = 2, .rounding = PoolRounding::up_inside});
+         x = n.pool(x, {.window = 5, .stride = 1, .pad = 2});
+         return n.pool(x, {.window = {2, 3}, .stride = 1, .pad = {1, 0, 0, 1}});
+     }},
+    {"means", [](Net& n) {
+         auto x = n.pool(n.input({2, 3, 29, 31}), {.kind = PoolKind::average, .window = 3, .stride = 1, .pad = 1});
+         x = n.pool(x, {.kind = PoolKind::average, .window = 2, .stride = 2, .rounding = PoolRounding::up_inside, .count_pads = true});
+         x = n.pool(x, {.kind = PoolKind::average, .window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up});
+         return n.pool(x, {.kind = PoolKind::average, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true});
+     }},
+    {"whole planes", [](Net& n) {
+         const auto x = n.input({1, 5, 9, 7});
+         return n.concat(n.pool(x, {.kind = PoolKind::average, .whole_plane = true}), n.pool(x, {.whole_plane = true}), dim_w);
+     }},
+    {"joined", [](Net& n) {
+         auto x = n.concat(n.input({2, 3, 5, 7}), n.input({2, 2, 5, 7}), dim_c);
+         x = n.concat(x, n.input({2, 5, 4, 7}), dim_h);
+         return n.concat(x, n.input({2, 5, 9, 2}), dim_w);
+     }},
+    {"joined with a constant", [](Net& n) {
+         const auto x = n.input({2, 2, 3, 3});
+         const std::vector<float>& added = n.random(9), slopes = n.random(3);
+         return n.made(n.b.concat({x.tensor}, dim_c, {.constant = added, .constant_shape = {1, 1, 3, 3}, .act = Act::prelu, .slopes = slopes}),
+                       [&](int i, int c, int y, int w) { return activated(c < 2 ? x.plain(i, c, y, w) : added[size_t(3 * y + w)], Act::prelu, slopes[size_t(c)]); });
+     }},
+    {"element by element", [](Net& n) {
+         const auto x = n.input({2, 6, 5, 3}), y = n.input({2, 6, 5, 3}), each = n.input({2, 6, 1, 1}), few = n.input({2, 2, 5, 3});
+         const auto sum = n.made(n.b.eltwise({x.tensor, y.tensor, each.tensor}, Combine::sum, {.act = Act::relu6}),
+                                 [&](int i, int c, int h, int w) { return activated(x.plain(i, c, h, w) + y.plain(i, c, h, w) + each.plain(i, c, 0, 0), Act::relu6, 0); });
+         const auto most = n.made(n.b.eltwise({sum.tensor, y.tensor}, Combine::max), [&](int i, int c, int h, int w) { return std::max(sum.plain(i, c, h, w), y.plain(i, c, h, w)); });
+         const auto product = n.made(n.b.eltwise({few.tensor, most.tensor}, Combine::product), [&](int i, int c, int h, int w) { return few.plain(i, c / 3, h, w) * most.plain(i, c, h, w); });
+         return n.made(n.b.eltwise({product.tensor, each.tensor}, Combine::quotient), [&](int i, int c, int h, int w) { return product.plain(i, c, h, w) / each.plain(i, c, 0, 0); });
+     }},
+    {"scaled", [](Net& n) {
+         const auto x = n.input({2, 3, 5, 3});
+         const std::vector<float> factor = n.random(3), bias = n.random(3), slopes = n.random(3), all = n.random(90), more = n.random(90);
+         const auto y = n.made(n.b.scale(x.tensor, factor, bias, Act::prelu, slopes),
+                               [&](int i, int c, int h, int w) { return activated(x.plain(i, c, h, w) * factor[size_t(c)] + bias[size_t(c)], Act::prelu, slopes[size_t(c)]); });
+         return n.made(n.b.scale(y.tensor, all, more), [&](int i, int c, int h, int w) {
+             const size_t place = size_t(((i * 3 + c) * 5 + h) * 3 + w);
+             return y.plain(i, c, h, w) * all[place] + more[place];
+         });
+     }},
+    {"channels to places", [](Net& n) {
+         const auto x = n.input({2, 36, 3, 5});
+         const auto mixed = n.made(n.b.shuffle_channel(x.tensor, 4), [&](int i, int c, int h, int w) { return x.plain(i, c % 4 * 9 + c / 4, h, w); });
+         const auto blocks = n.made(n.b.depth_to_space(mixed.tensor, 2), [&](int i, int c, int h, int w) { return mixed.plain(i, (h % 2 * 2 + w % 2) * 9 + c, h / 2, w / 2); });
+         return n.made(n.b.depth_to_space(blocks.tensor, 3, DepthOrder::channels_first), [&](int i, int c, int h, int w) { return blocks.plain(i, c * 9 + h % 3 * 3 + w % 3, h / 3, w / 3); });
+     }},
+};
+
+void expect_near(const std::vector<float>& result, const Plain& truth, const std::string& name) {
+    ASSERT_EQ(result.size(), truth.data.size()) << name;
+    float largest = 0, error = 0;
+    for (size_t i = 0; i < result.size(); ++i) {
+        largest = std::max(largest, std::abs(truth.data[i]));
+        error = std::max(error, std::isfinite(result[i]) ? std::abs(result[i] - truth.data[i]) : 1e9f);
+    }
+    EXPECT_LE(error, 1e-5f * largest) << name;
+}
+}
+
+TEST(Nets, AgreeWithTheDefinitions) {
+    for (const Case& c : cases) {
+        Net net;
+        SCOPED_TRACE(c.name);
+        const Net::Value result = c.describe(net);
+        net.b.output(result.tensor);
+        Session session(net.b.finish(Backend::cpu));
+        expect_near(session.run(net.inputs), result.plain, c.name);
+        EXPECT_EQ(session.status, 0) << c.name;
+    }
+}
+
+TEST(Nets, SoftmaxAlongEveryAxis) {
+    for (const Dimension axis : {dim_c, dim_h, dim_w}) {
+        Net net;
+        const auto x = net.input({2, 5, 7, 9});
+        Plain truth(x.plain.shape), sums(x.plain.shape);
+        const auto each = [&](int n, int c, int h, int w, auto&& visit) {
+            for (int i = 0; i < x.plain.shape[size_t(axis)]; ++i) visit(x.plain(n, axis == dim_c ? i : c, axis == dim_h ? i : h, axis == dim_w ? i : w));
+        };
+        truth.fill([&](int n, int c, int h, int w) {
+            double sum = 0;
+            each(n, c, h, w, [&](float v) { sum += std::exp(40.0 * v); });
+            return std::exp(40.0 * x.plain(n, c, h, w)) / sum;
+        });
+        const std::vector<float> factor(5, 40);                     // far apart, so that a missing maximum would show
+        net.b.output(net.b.softmax(net.b.scale(x.tensor, factor), axis));
+        Session session(net.b.finish(Backend::cpu));
+        expect_near(session.run(net.inputs), truth, "axis " + std::to_string(axis));
+    }
+}
+
+TEST(Nets, ResizeHitsTheSamplesItShould) {
+    for (const Samples samples : {Samples::plain, Samples::in_the_middle, Samples::at_corners}) {
+        Net net;
+        const auto x = net.input({1, 3, 5, 7});
+        const auto along = [&](int i, int in, int out) {
+            return samples == Samples::in_the_middle ? (i + 0.5) * in / out - 0.5 : i * (samples == Samples::plain ? double(in) / out : double(in - 1) / (out - 1));
+        };
+        const auto result = net.made(net.b.resize_bilinear(x.tensor, {11, 18}, samples), [&](int n, int c, int h, int w) {
+            const double y = along(h, 5, 11), z = along(w, 7, 18), top = std::floor(y), left = std::floor(z);
+            const auto at = [&](double i, double j) { return double(x.plain(n, c, int(std::clamp(i, 0.0, 4.0)), int(std::clamp(j, 0.0, 6.0)))); };
+            const double a = at(top, left) + (z - left) * (at(top, left + 1) - at(top, left));
+            const double b = at(top + 1, left) + (z - left) * (at(top + 1, left + 1) - at(top + 1, left));
+            return a + (y - top) * (b - a);
+        });
+        net.b.output(result.tensor);
+        Session session(net.b.finish(Backend::cpu));
+        expect_near(session.run(net.inputs), result.plain, "samples " + std::to_string(int(samples)));
+    }
+}
