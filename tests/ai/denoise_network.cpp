@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ai/npu_client.h"
-#include "ops/session.h"
+#include "ops/open_net.h"
 
 TEST(DenoiseNetwork, TheEngineAgreesWithTheNeuralUnit) {
     constexpr int height = 30, width = 43, cells = height * width;
@@ -18,7 +18,7 @@ TEST(DenoiseNetwork, TheEngineAgreesWithTheNeuralUnit) {
         pad = 0;
     }
     b.output(x);
-    Session engine(b.finish(Backend::cpu));
+    OpenNet engine(b.finish(Backend::cpu));
 
     const std::string bytes = to_bytes(network);
     const NpuModelArray model = {int32_t(bytes.size()), bytes.data()};

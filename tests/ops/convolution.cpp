@@ -1,7 +1,7 @@
 #include "ops/convolution/kernels.h"
 
 #include "plain.h"
-#include "session.h"
+#include "open_net.h"
 
 namespace {
 struct Case {
@@ -18,11 +18,11 @@ void expect_plain(const Case& c, int items = 1) {
     NetBuilder b;
     const auto y = b.conv(b.input(x.shape), o, w, bias);
     b.output(y);
-    Session session(b.finish(Backend::cpu));
-    EXPECT_EQ(session.run({x.data}), plain_conv(x, b.shape(y), o, w, bias).data)
+    OpenNet opened(b.finish(Backend::cpu));
+    EXPECT_EQ(opened.run({x.data}), plain_conv(x, b.shape(y), o, w, bias).data)
         << c.channels << " to " << c.out_channels << " channels, " << c.height << " x " << c.width << ", window " << o.kernel.h << " x " << o.kernel.w
         << ", stride " << o.stride.h << " x " << o.stride.w << ", dilation " << o.dilation.h << " x " << o.dilation.w << ", groups " << o.groups;
-    EXPECT_EQ(session.status, 0);
+    EXPECT_EQ(opened.status, 0);
 }
 }
 

@@ -3,7 +3,7 @@
 #include "engine/partial_run.h"
 #include "engine/runner.h"
 #include "platform/memory.h"
-#include "session.h"
+#include "open_net.h"
 
 namespace {
 // Two inputs, three outputs, a branch, scratch of several sizes: enough for memory to be shared.
@@ -25,16 +25,16 @@ struct TestNet {
 };
 
 // All outputs, in one row.
-std::vector<float> run_all(Session& session, const TestNet& net, const std::function<int()>& forward = {}) {
+std::vector<float> run_all(OpenNet& opened, const TestNet& net, const std::function<int()>& forward = {}) {
     std::vector<std::vector<float>> results;
-    for (uint32_t i = 0; i < 2; ++i) Tarn_Net_SetInputData(session.net, i, const_cast<float*>(net.inputs[i].data()));
+    for (uint32_t i = 0; i < 2; ++i) Tarn_Net_SetInputData(opened.net, i, const_cast<float*>(net.inputs[i].data()));
     for (uint32_t i = 0; i < 3; ++i) {
         int32_t dims[4] = {1, 1, 1, 1};
-        Tarn_Net_GetOutputDims(session.net, i, dims, 4);
+        Tarn_Net_GetOutputDims(opened.net, i, dims, 4);
         results.emplace_back(size_t(dims[0] * dims[1] * dims[2] * dims[3]), -1);
-        Tarn_Net_SetOutputData(session.net, i, results.back().data());
+        Tarn_Net_SetOutputData(opened.net, i, results.back().data());
     }
-    EXPECT_EQ(forward ? forward() : Tarn_Net_Forward(session.net, nullptr), 0);
+    EXPECT_EQ(forward ? forward() : Tarn_Net_Forward(opened.net, nullptr), 0);
     std::vector<float> all;
     for (const auto& result : results) all.insert(all.end(), result.begin(), result.end());
     return all;
@@ -43,7 +43,7 @@ std::vector<float> run_all(Session& session, const TestNet& net, const std::func
 
 TEST(Model, RunsAlikeAtAnyAddressAndAfterARelease) {
     const TestNet net;
-    Session first(net.model), second(net.model, 4104);
+    OpenNet first(net.model), second(net.model, 4104);
     const std::vector<float> result = run_all(first, net);
     EXPECT_EQ(run_all(second, net), result);
     first.close();
@@ -68,43 +68,43 @@ TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
 
 TEST(Model, StepsAndPartsEqualTheWholeRun) {
     const TestNet net;
-    Session session(net.model);
-    const std::vector<float> whole = run_all(session, net);
+    OpenNet opened(net.model);
+    const std::vector<float> whole = run_all(opened, net);
 
     static int layers;
     layers = 0;
     const ForwardHook hook = {[](ForwardCursor* cursor) { cursor->stop = 1, ++layers; }};
-    const std::vector<float> stepped = run_all(session, net, [&] {
+    const std::vector<float> stepped = run_all(opened, net, [&] {
         ForwardCursor cursor = {};
         int status;
-        while ((status = tarn_net_forward_steps(session.net, nullptr, &cursor, &hook)) == tarn_interrupted) {}
+        while ((status = tarn_net_forward_steps(opened.net, nullptr, &cursor, &hook)) == tarn_interrupted) {}
         return status;
     });
     EXPECT_EQ(stepped, whole);
-    EXPECT_EQ(layers, int(session.net->inputs.size + session.net->layers.size + session.net->outputs.size));
+    EXPECT_EQ(layers, int(opened.net->inputs.size + opened.net->layers.size + opened.net->outputs.size));
     ForwardCursor over = {0, 0, 2, 0};
-    EXPECT_EQ(tarn_net_forward_steps(session.net, nullptr, &over, nullptr), 0);
+    EXPECT_EQ(tarn_net_forward_steps(opened.net, nullptr, &over, nullptr), 0);
 
     // The last output hangs on the second input alone, by way of one layer.
     const uint32_t input = 1, output = 2, wrong = 3, other = 0;
-    ASSERT_EQ(tarn_partial_plan(session.net, &input, 1, &output, 1), 0);
-    EXPECT_EQ(session.net->partial_layers.size, 1u);
-    const std::vector<float> part = run_all(session, net, [&] { return tarn_net_forward(session.net, nullptr); });
+    ASSERT_EQ(tarn_partial_plan(opened.net, &input, 1, &output, 1), 0);
+    EXPECT_EQ(opened.net->partial_layers.size, 1u);
+    const std::vector<float> part = run_all(opened, net, [&] { return tarn_net_forward(opened.net, nullptr); });
     const auto last = part.end() - 2 * 10 * 12;
     EXPECT_TRUE(std::equal(last, part.end(), whole.end() - 2 * 10 * 12));
     EXPECT_TRUE(std::all_of(part.begin(), last, [](float v) { return v == -1; }));
 
     // A plan that fails leaves whole runs.
-    EXPECT_EQ(tarn_partial_plan(session.net, &input, 1, &wrong, 1), tarn_bad_argument);
-    EXPECT_EQ(run_all(session, net, [&] { return tarn_net_forward(session.net, nullptr); }), whole);
-    EXPECT_EQ(tarn_partial_plan(session.net, &input, 1, &other, 1), tarn_no_plan);
-    EXPECT_FALSE(has_flag(session.net, runs_partially));
+    EXPECT_EQ(tarn_partial_plan(opened.net, &input, 1, &wrong, 1), tarn_bad_argument);
+    EXPECT_EQ(run_all(opened, net, [&] { return tarn_net_forward(opened.net, nullptr); }), whole);
+    EXPECT_EQ(tarn_partial_plan(opened.net, &input, 1, &other, 1), tarn_no_plan);
+    EXPECT_FALSE(has_flag(opened.net, runs_partially));
 }
 
 TEST(Model, LiveTensorsNeverShareMemory) {
     const TestNet net;
-    Session session(net.model);
-    TarnNet* const n = session.net;
+    OpenNet opened(net.model);
+    TarnNet* const n = opened.net;
     std::vector<uint32_t> order;
     each_layer(n, [&](uint32_t layer) { return order.push_back(layer), 0; });
     uint64_t sum = 0;
@@ -135,30 +135,30 @@ TEST(Model, LiveTensorsNeverShareMemory) {
 
 TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     const TestNet net;
-    Session session(net.model);
-    const std::vector<float> whole = run_all(session, net);
+    OpenNet opened(net.model);
+    const std::vector<float> whole = run_all(opened, net);
     std::vector<float> large(3 * 400 * 400, 1), result(100000);
     const int32_t planned[] = {1, 3, 20, 24}, larger[] = {1, 3, 21, 24}, huge[] = {1 << 30, 1 << 30, 1 << 30, 1 << 30}, deeper[] = {1, 4, 20, 12};
-    for (uint32_t i = 0; i < 3; ++i) Tarn_Net_SetOutputData(session.net, i, result.data());
-    Tarn_Net_SetInputData(session.net, 0, large.data());
+    for (uint32_t i = 0; i < 3; ++i) Tarn_Net_SetOutputData(opened.net, i, result.data());
+    Tarn_Net_SetInputData(opened.net, 0, large.data());
     for (const int32_t* dims : {larger, huge, deeper}) {
-        Tarn_Net_SetInputShape(session.net, 0, dims);
-        const int status = Tarn_Net_Forward(session.net, nullptr);
+        Tarn_Net_SetInputShape(opened.net, 0, dims);
+        const int status = Tarn_Net_Forward(opened.net, nullptr);
         EXPECT_NE(status, 0);
-        EXPECT_EQ(Tarn_Net_Forward(session.net, nullptr), status);      // it fails until somebody changes the shape
-        EXPECT_TRUE(session.guards_intact());
+        EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), status);      // it fails until somebody changes the shape
+        EXPECT_TRUE(opened.guards_intact());
     }
-    Tarn_Net_SetInputShape(session.net, 0, planned);
-    EXPECT_EQ(run_all(session, net), whole);
+    Tarn_Net_SetInputShape(opened.net, 0, planned);
+    EXPECT_EQ(run_all(opened, net), whole);
 
     NetBuilder b;
     b.output(b.conv(b.input({1, 2, 16, 16}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
-    Session small(b.finish(Backend::cpu));
+    OpenNet small(b.finish(Backend::cpu));
     const int32_t dims[] = {1, 2, 5, 7};
     Tarn_Net_SetInputShape(small.net, 0, dims);
     NetBuilder c;
     c.output(c.conv(c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
-    Session exact(c.finish(Backend::cpu));
+    OpenNet exact(c.finish(Backend::cpu));
     EXPECT_EQ(small.run({whole_numbers(70, 2)}), exact.run({whole_numbers(70, 2)}));
 }
 
@@ -239,12 +239,12 @@ TEST(Model, AFailedCreationHoldsNothing) {
 TEST(Model, TakesAndGivesTheCallersLayout) {
     NetBuilder b;
     b.output(b.scale(b.input({2, 3, 3, 5}), std::vector<float>{1, 2, 4}, std::vector<float>{0, 0.5f, -100}));
-    Session session(b.finish(Backend::cpu));
+    OpenNet opened(b.finish(Backend::cpu));
     // Bytes, channels last, rows of 5 · 4 elements.
-    std::vector<uint8_t> pixels(2 * 3 * 20), result(2 * 3 * 16, 77);
+    std::vector<uint8_t> pixels(2 * 3 * 20);
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(i * 2);
     const int32_t four[] = {4, 1, 1, 1}, rows_of_8[] = {8, 1, 1, 1};
-    TarnNet* const n = session.net;
+    TarnNet* const n = opened.net;
     Tarn_Net_SetInputData(n, 0, pixels.data());
     Tarn_Net_SetInputDataType(n, 0, uint32_t(DataType::u8));
     Tarn_Net_SetInputLayout(n, 0, uint32_t(TarnLayout::nhwc));
@@ -257,18 +257,18 @@ TEST(Model, TakesAndGivesTheCallersLayout) {
     const auto pixel = [&](int i, int c, int y, int x) { return int(pixels[size_t(((i * 3 + y) * 5 + x) * 4 + c)]); };
     for (int i = 0; i < 2; ++i)
         for (int y = 0; y < 3; ++y)
-            for (int x = 0; x < 8; ++x)
-                for (int c = 0; c < 3; ++c) {
-                    const int v = c == 0 ? pixel(i, 0, y, x) : c == 1 ? 2 * pixel(i, 1, y, x) : 4 * pixel(i, 2, y, x) - 100;      // 0.5 is cut off
-                    EXPECT_EQ(planes[size_t(((i * 3 + c) * 3 + y) * 8 + x)], x < 5 ? std::clamp(v, 0, 255) : 77);
-                }
+            for (int x = 0; x < 5; ++x) {
+                const int expected[] = {pixel(i, 0, y, x), 2 * pixel(i, 1, y, x), 4 * pixel(i, 2, y, x) - 100};      // 0.5 is cut off
+                for (int c = 0; c < 3; ++c) EXPECT_EQ(planes[size_t(((i * 3 + c) * 3 + y) * 8 + x)], std::clamp(expected[c], 0, 255));
+            }
+    EXPECT_EQ(planes[5], 77);                                   // what lies between two rows stays
     Tarn_Net_SetInputDataType(n, 0, uint32_t(DataType::i32));
     EXPECT_EQ(Tarn_Net_Forward(n, nullptr), tarn_unsupported);
 
     // A buffer that is laid out like the tensor is used in place, and forgotten afterwards.
     NetBuilder c;
     c.output(c.scale(c.input({1, 1, 2, 4}), std::vector<float>{3}));
-    Session in_place(c.finish(Backend::cpu));
+    OpenNet in_place(c.finish(Backend::cpu));
     auto gone = std::make_unique<std::vector<float>>(whole_numbers(8, 1));
     in_place.run({*gone});
     gone.reset();

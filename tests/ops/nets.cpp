@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "plain.h"
-#include "session.h"
+#include "open_net.h"
 
 namespace {
 using Shape = NetBuilder::Shape;
@@ -144,9 +144,9 @@ TEST(Nets, AgreeWithTheDefinitions) {
         SCOPED_TRACE(c.name);
         const Net::Value result = c.describe(net);
         net.b.output(result.tensor);
-        Session session(net.b.finish(Backend::cpu));
-        expect_near(session.run(net.inputs), result.plain, c.name);
-        EXPECT_EQ(session.status, 0) << c.name;
+        OpenNet opened(net.b.finish(Backend::cpu));
+        expect_near(opened.run(net.inputs), result.plain, c.name);
+        EXPECT_EQ(opened.status, 0) << c.name;
     }
 }
 
@@ -165,8 +165,8 @@ TEST(Nets, SoftmaxAlongEveryAxis) {
         });
         const std::vector<float> factor(5, 40);                     // far apart, so that a missing maximum would show
         net.b.output(net.b.softmax(net.b.scale(x.tensor, factor), axis));
-        Session session(net.b.finish(Backend::cpu));
-        expect_near(session.run(net.inputs), truth, "axis " + std::to_string(axis));
+        OpenNet opened(net.b.finish(Backend::cpu));
+        expect_near(opened.run(net.inputs), truth, "axis " + std::to_string(axis));
     }
 }
 
@@ -185,7 +185,7 @@ TEST(Nets, ResizeHitsTheSamplesItShould) {
             return a + (y - top) * (b - a);
         });
         net.b.output(result.tensor);
-        Session session(net.b.finish(Backend::cpu));
-        expect_near(session.run(net.inputs), result.plain, "samples " + std::to_string(int(samples)));
+        OpenNet opened(net.b.finish(Backend::cpu));
+        expect_near(opened.run(net.inputs), result.plain, "samples " + std::to_string(int(samples)));
     }
 }

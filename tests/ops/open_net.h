@@ -1,7 +1,7 @@
 // Opens a model as a caller would, with guard bytes around the workspace, and runs it.
 //
-//     Session session(builder.finish(Backend::cpu));
-//     std::vector<float> result = session.run({image});         // of the first output
+//     OpenNet net(builder.finish(Backend::cpu));
+//     std::vector<float> result = net.run({image});         // of the first output
 #pragma once
 #include <gtest/gtest.h>
 
@@ -13,19 +13,19 @@
 #include "engine/engine.h"
 #include "ops/net_builder.h"
 
-class Session {
+class OpenNet {
 public:
     // `shift` moves the block to another address.
-    explicit Session(const Blobs& model, size_t shift = 0) : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
+    explicit OpenNet(const Blobs& model, size_t shift = 0) : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
         std::copy(model.graph.begin(), model.graph.end(), block.begin() + ptrdiff_t(shift));
         workspace.assign(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)) + 2 * guard, std::byte{0xa5});
         open();
     }
-    ~Session() {
+    ~OpenNet() {
         close();
         EXPECT_TRUE(guards_intact());
     }
-    Session(const Session&) = delete;
+    OpenNet(const OpenNet&) = delete;
 
     void open() {
         status = Tarn_Net_Create(&net, block.data() + shift, uint32_t(block.size() - shift), weights.data(), uint32_t(weights.size()),
