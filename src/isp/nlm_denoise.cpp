@@ -21,7 +21,8 @@ struct Tiling {
 // The mask with a margin as wide as that of the tiles: its outermost pixels repeat.
 cv::Mat1b enlarged(In8 mask, cv::Size frame, Buffer<uint8_t>& pixels, MemMgrHandle memory) {
     const auto side = [](int samples) { return ((samples + 71) / 8 + 1) & ~1; };
-    const int rows = side(frame.height), cols = side(frame.width), top = (rows - mask.rows) / 2, left = (cols - mask.cols) / 2;
+    const int rows = side(frame.height), cols = side(frame.width);
+    const int top = (rows - mask.rows) / 2, left = (cols - mask.cols) / 2;
     require(mask.rows > 0 && mask.cols > 0 && top >= 0 && left >= 0, bad_argument);
     pixels = {memory, size_t(rows) * size_t(cols)};
     cv::Mat1b out(rows, cols, pixels.data());
@@ -48,12 +49,13 @@ int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 sourc
         new (tables.data()) NlmTables(noise, black_level);
         Buffer<uint8_t> mask_pixels;
         const cv::Mat1b mask_with_margin = enlarged(mask, source.size(), mask_pixels, memory);
-        std::vector<NlmScratch> scratch =
-            scratch_for_workers([&] { return NlmScratch(memory, {across.longest(), down.longest()}); });
+        const MlnrWorkerArgs args = {source, destination, bits, mask_with_margin, tables[0]};
+        const cv::Size largest(across.longest(), down.longest());
+        std::vector<NlmScratch> scratch = scratch_for_workers([&] { return NlmScratch(memory, largest); });
         each_tile(tiles * tiles, scratch, [&](int t, NlmScratch& mine) {
             const int row = t / tiles, col = t % tiles;
             const cv::Rect tile({across.begin(col), down.begin(row)}, cv::Point(across.end(col), down.end(row)));
-            if (!tile.empty()) mlnr_tile_worker(source, destination, bits, tile, mask_with_margin, tables[0], mine);
+            if (!tile.empty()) mlnr_tile_worker(args, tile, mine);
         });
         return 0;
     });
@@ -66,10 +68,11 @@ int NLMRawDenoise(Out16 source, Out16 destination, int bits) {
     log_at(2, "MLRawDenoise fNoiseVar:%.2f low_isp_gain:%.2f,fScale:%.2f,fScale1:%.2f", double(noise.fNoiseVar),
            double(noise.low_isp_gain), double(noise.fScale), double(noise.fScale1));
     const int status = guarded([&] {
-        const cv::Mat1b everywhere(source.rows / 16 * 2, source.cols / 16 * 2, uint8_t(255));
-        return Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, source, destination, bits, everywhere, noise, {0, 0, 0, 0});
+        const cv::Mat1b mask(source.rows / 16 * 2, source.cols / 16 * 2, uint8_t(255));
+        return Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, source, destination, bits, mask, noise, {0, 0, 0, 0});
     });
-    if (status == ok) parallel_rows(source.rows, [&](int y) { std::ranges::copy(destination.row(y), source.row(y).begin()); });
+    if (status == ok)
+        parallel_rows(source.rows, [&](int y) { std::ranges::copy(destination.row(y), source.row(y).begin()); });
     perf_timer_step(&timer, "Multi_Layer_Single_Frame_Denoise_MultiThread");
     return status;
 }

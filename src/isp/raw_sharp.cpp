@@ -33,9 +33,10 @@ int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* d
             parallel_rows(height, [&](int y) { std::ranges::copy(in.row(y), copy.data() + ptrdiff_t(y) * width); });
             in = {copy.data(), height, width};
         }
+        const SharpFrame frame = {in, samples(*destination), bits, settings, tables[0]};
         const int cols = (width + sharp_side - 1) / sharp_side, rows = (height + sharp_side - 1) / sharp_side;
         each_tile(cols * rows, scratch, [&](int t, Buffer<SharpTile>& mine) {
-            raw_sharp_tile(in, samples(*destination), bits, {t % cols, t / cols}, settings, tables[0], mine[0]);
+            raw_sharp_tile(frame, {t % cols, t / cols}, mine[0]);
         });
         return 0;
     });

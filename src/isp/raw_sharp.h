@@ -11,9 +11,9 @@
 #include "platform/memory.h"
 
 struct SharpSettings {
-    int32_t strength = 0;                               // gain of medium details, in 1/128; from 70 on it grows five times
-    int32_t strength_base = 0;                          // as fast, up to 255. The base is for the strongest details
-    int32_t gain_length = 92;                           // 0 … 128: details beyond it have the gain of the strongest
+    int32_t strength = 0;                               // gain of medium details in 1/128; from 70 on it grows five
+    int32_t strength_base = 0;                          // times as fast, up to 255. The base is for strong details
+    int32_t gain_length = 92;                           // 0 … 128: all details beyond it count as the strongest
     float channel_gain[4] = {1, 1, 1, 1};               // of the four sites, as are the levels
     uint32_t black_level[4] = {0, 0, 0, 0};             // 12 bits
     uint32_t white_level[4] = {4095, 4095, 4095, 4095}; // 12 bits

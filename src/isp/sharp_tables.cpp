@@ -26,7 +26,8 @@ constexpr int longest_rise = 766, longest_shadow = 126;   // levels
 int gain_of(int strength) { return strength < 70 ? strength : 5 * strength - 280; }
 
 uint8_t weight_at(int level) {
-    constexpr struct { int below; uint8_t weight; } steps[] = {{406, 12}, {481, 10}, {594, 8}, {706, 6}, {1044, 4}, {1456, 2}, {4096, 1}};
+    constexpr struct { int below; uint8_t weight; } steps[] = {
+        {406, 12}, {481, 10}, {594, 8}, {706, 6}, {1044, 4}, {1456, 2}, {4096, 1}};
     return std::ranges::find_if(steps, [&](const auto& step) { return level < step.below; })->weight;
 }
 }
@@ -46,7 +47,8 @@ LevelTables build_level_tables(int lo, int hi, float curve_gain, float scale) {
     }
     for (int i = 0; i < 4096; ++i) {
         const float y = i < lo ? 0 : tone(std::min(float(tables.level_map[i] - lo) / range * scale, 1.0f));
-        tables.level_gain[i] = uint16_t(y < 0.5f ? 1024 : y < 0.7f ? ((y - 0.5f) / (0.7f - 0.5f) * 0.5f + 1) * 1024 + 0.5f : 1536);
+        const float gain = y < 0.5f ? 1 : y < 0.7f ? (y - 0.5f) / (0.7f - 0.5f) * 0.5f + 1 : 1.5f;
+        tables.level_gain[i] = uint16_t(gain * 1024 + 0.5f);
     }
     return tables;
 }
@@ -91,7 +93,8 @@ SharpTables::SharpTables(const SharpSettings& s, int pattern, const LumaWeights&
     build_detail_gain_table(gain_border, 20, peak, base_gain, s.gain_length);
 
     const float curve_level = float(s.curve_level * 1.2 / 100);
-    const LevelTables levels = build_level_tables(lo, hi, float(std::max(1.0, 1 + (double(curve_level) - 1) * s.curve_weight / 70)));
+    const double curve_gain = std::max(1.0, 1 + (double(curve_level) - 1) * s.curve_weight / 70);
+    const LevelTables levels = build_level_tables(lo, hi, float(curve_gain));
     const auto first = [&](int from, int gain) {
         while (from <= hi && levels.level_gain[from] < gain) ++from;
         return from;

@@ -15,7 +15,7 @@ struct SharpTables {
     SharpTables(const SharpSettings& settings, int pattern, const LumaWeights& weights = luma_weights[1]);
 
     uint8_t gain_centre[128], gain_border[128];   // by detail, in 1/128
-    uint8_t detail_weight[4096];                  // 12 in the dark … 1: noise is larger in bright places
+    uint8_t detail_weight[4096];                  // 12 in the dark … 1: there a difference shows more
     uint8_t boost[4096];                          // of small details: 0 … 48, as it gets brighter
     uint16_t shadow_weight[4096];                 // Q10, how far a level goes towards grey; all 0: not at all
     uint32_t luma[4][4096];                       // Q18, each site's part in the luma of its cell

@@ -16,7 +16,8 @@ void calc_tile_luma(SharpTile& tile, const SharpTables& t) {
     for (int y = 0; y < sharp_cells; ++y) {
         const uint16_t *const upper = tile.samples[2 * y], *const lower = tile.samples[2 * y + 1];
         for (int x = 0; x < sharp_cells; ++x) {
-            const uint32_t sum = t.luma[0][upper[2 * x]] + t.luma[1][upper[2 * x + 1]] + t.luma[2][lower[2 * x]] + t.luma[3][lower[2 * x + 1]];
+            const uint32_t sum = t.luma[0][upper[2 * x]] + t.luma[1][upper[2 * x + 1]] +
+                                 t.luma[2][lower[2 * x]] + t.luma[3][lower[2 * x + 1]];
             tile.luma[y][x] = uint16_t(std::min(t.green_black + round_shift<18>(sum), 4095));
         }
     }
@@ -48,15 +49,18 @@ void flatten_shadows(SharpTile& tile, const SharpTables& t) {
 // Rises from 0 to 1 between two cells of a tile's window.
 struct Ramp {
     int from, to;
-    float operator()(int i) const { return from == to ? float(i >= from) : std::clamp(float(i - from) / float(to - from), 0.0f, 1.0f); }
+    float operator()(int i) const {
+        return from == to ? float(i >= from) : std::clamp(float(i - from) / float(to - from), 0.0f, 1.0f);
+    }
 };
 
 // Where a tile lies along one side of the frame, whose middle part begins and ends an eighth from its borders.
 struct TileSide {
     TileSide(int frame, int number)
         : begin(std::min(number * sharp_side, frame - sharp_side)),
-          end(begin + sharp_side >= frame ? frame : std::min(begin + sharp_side, frame - sharp_side)), middle_begin(frame / 8),
-          middle_end((frame & ~7) - frame / 8), first(number - middle_begin / sharp_side), last(number - middle_end / sharp_side) {}
+          end(begin + sharp_side >= frame ? frame : std::min(begin + sharp_side, frame - sharp_side)),
+          middle_begin(frame / 8), middle_end((frame & ~7) - frame / 8),
+          first(number - middle_begin / sharp_side), last(number - middle_end / sharp_side) {}
 
     bool inside() const { return first > 0 && last < 0; }
     bool outside() const { return first < 0 || last > 0; }
@@ -65,8 +69,9 @@ struct TileSide {
     // Over so many samples outside the middle part, upwards from left to right.
     Ramp ramp(int length) const {
         const int window = begin - sharp_margin;
-        const int from = enters() ? std::max(middle_begin - window - length, 0) : std::min(middle_end - window, sharp_side);
-        return {from / 2, (enters() ? middle_begin - window : std::min(from + length, sharp_side)) / 2};
+        if (enters()) return {std::max(middle_begin - window - length, 0) / 2, (middle_begin - window) / 2};
+        const int from = std::min(middle_end - window, sharp_side);
+        return {from / 2, std::min(from + length, sharp_side) / 2};
     }
 
     int begin, end;                  // what the tile writes: no more than the next one leaves
@@ -78,10 +83,12 @@ constexpr int ramp_across = 64, ramp_down = 48;
 using Gains = uint8_t[128];
 
 // Each cell's gain takes the place of its luma. `weight` is that of the second table.
-template <class Weight> void apply_gains(SharpTile& tile, const SharpTables& t, const Gains& one, const Gains& two, Weight&& weight) {
+template <class Weight>
+void apply_gains(SharpTile& tile, const SharpTables& t, const Gains& one, const Gains& two, Weight&& weight) {
     for (int y = 0; y < sharp_cells; ++y)
         for (int x = 0; x < sharp_cells; ++x) {
-            const int level = tile.mean[y][x], detail = std::abs(tile.luma[y][x] - level) * t.detail_weight[level];
+            const int level = tile.mean[y][x];
+            const int detail = std::abs(tile.luma[y][x] - level) * t.detail_weight[level];
             const int i = detail < 510 ? (detail + 2) >> 2 : 127;
             const float w = weight(y, x);
             const int gain = int((1 - w) * float(one[i]) + w * float(two[i]));
@@ -94,7 +101,8 @@ void apply_gain_map(SharpTile& tile, const SharpTables& t, const Gains& gains) {
 }
 
 void apply_gain_map_ramp(SharpTile& tile, const SharpTables& t, const TileSide& side, const Ramp& ramp, bool across) {
-    const Gains &one = side.enters() ? t.gain_border : t.gain_centre, &two = side.enters() ? t.gain_centre : t.gain_border;
+    const Gains& one = side.enters() ? t.gain_border : t.gain_centre;
+    const Gains& two = side.enters() ? t.gain_centre : t.gain_border;
     apply_gains(tile, t, one, two, [&](int y, int x) { return ramp(across ? x : y); });
 }
 
@@ -102,7 +110,8 @@ void apply_gain_map_ramp(SharpTile& tile, const SharpTables& t, const TileSide& 
 void apply_gain_map_corner(SharpTile& tile, const SharpTables& t, const TileSide& across, const TileSide& down) {
     const Ramp ramp_x = across.ramp(ramp_across), ramp_y = down.ramp(ramp_down);
     apply_gains(tile, t, t.gain_centre, t.gain_border, [&](int y, int x) {
-        const int in_x = across.enters() ? x - ramp_x.from : ramp_x.to - x, in_y = down.enters() ? y - ramp_y.from : ramp_y.to - y;
+        const int in_x = across.enters() ? x - ramp_x.from : ramp_x.to - x;
+        const int in_y = down.enters() ? y - ramp_y.from : ramp_y.to - y;
         if (in_x <= 0 || in_y <= 0) return 1.0f;
         if (in_x > ramp_x.to - ramp_x.from && in_y > ramp_y.to - ramp_y.from) return 0.0f;
         if (ramp_down * in_x <= ramp_across * in_y) return across.enters() ? 1 - ramp_x(x) : ramp_x(x);
@@ -110,8 +119,8 @@ void apply_gain_map_corner(SharpTile& tile, const SharpTables& t, const TileSide
     });
 }
 
-void choose_gains(SharpTile& tile, const SharpTables& t, const TileSide& across, const TileSide& down, bool centre_weighting) {
-    if (!centre_weighting || (across.inside() && down.inside())) apply_gain_map(tile, t, t.gain_centre);
+void choose_gains(SharpTile& tile, const SharpTables& t, const TileSide& across, const TileSide& down, bool by_place) {
+    if (!by_place || (across.inside() && down.inside())) apply_gain_map(tile, t, t.gain_centre);
     else if (across.outside() || down.outside()) apply_gain_map(tile, t, t.gain_border);
     else if (down.inside()) apply_gain_map_ramp(tile, t, across, across.ramp(ramp_across), true);
     else if (across.inside()) apply_gain_map_ramp(tile, t, down, down.ramp(ramp_down), false);
@@ -135,13 +144,15 @@ void unsharp_bayer_box3(const SharpTile& tile, const SharpTables& t, int bits, O
 }
 }
 
-void raw_sharp_tile(In16 source, Out16 destination, int bits, cv::Point number, const SharpSettings& settings, const SharpTables& tables,
-                    SharpTile& tile) {
-    const TileSide across(source.cols, number.x), down(source.rows, number.y);
-    fetch_window(source, {across.begin - sharp_margin, down.begin - sharp_margin}, {tile.samples[0], sharp_window, sharp_window},
-                 [=](int sample) { return convert_tile_bits(sample, bits, 12); });
+void raw_sharp_tile(const SharpFrame& frame, cv::Point number, SharpTile& tile) {
+    const SharpTables& tables = frame.tables;
+    const TileSide across(frame.source.cols, number.x), down(frame.source.rows, number.y);
+    const cv::Point corner(across.begin - sharp_margin, down.begin - sharp_margin);
+    fetch_window(frame.source, corner, {tile.samples[0], sharp_window, sharp_window},
+                 [bits = frame.bits](int sample) { return convert_tile_bits(sample, bits, 12); });
     calc_tile_luma(tile, tables);
-    if (settings.shadow_strength > 0) flatten_shadows(tile, tables);
-    choose_gains(tile, tables, across, down, settings.centre_weighting);
-    unsharp_bayer_box3(tile, tables, bits, destination.part({across.begin, down.begin, across.end - across.begin, down.end - down.begin}));
+    if (frame.settings.shadow_strength > 0) flatten_shadows(tile, tables);
+    choose_gains(tile, tables, across, down, frame.settings.centre_weighting);
+    const cv::Rect written({across.begin, down.begin}, cv::Point(across.end, down.end));
+    unsharp_bayer_box3(tile, tables, frame.bits, frame.destination.part(written));
 }

@@ -1,6 +1,6 @@
 // Sharpens one tile of a Bayer frame.
 //
-//     raw_sharp_tile(source, destination, bits, {col, row}, settings, tables, scratch);
+//     raw_sharp_tile({source, destination, 14, settings, tables}, {col, row}, scratch);
 //
 // Luma and its mean over 5 x 5 cells tell how much detail a cell holds and how bright it is; both together give the
 // gain. Tiles near the border of the frame's middle part blend from one table of gains to the other.
@@ -12,13 +12,21 @@ constexpr int sharp_side = 128;                    // samples that a tile writes
 constexpr int sharp_margin = 4;                    // and reads around them: as far as the filters reach
 constexpr int sharp_window = sharp_side + 2 * sharp_margin, sharp_cells = sharp_window / 2;
 
+struct SharpFrame {
+    In16 source;
+    Out16 destination;                             // another frame: tiles read beyond their borders
+    int bits;                                      // 10, 12 or 14
+    const SharpSettings& settings;
+    const SharpTables& tables;
+};
+
+// Work memory for one tile at a time.
 struct SharpTile {
     uint16_t samples[sharp_window][sharp_window];  // 12 bits
-    uint16_t luma[sharp_cells][sharp_cells];       // then the detail, then the gain
+    uint16_t luma[sharp_cells][sharp_cells];       // then the gain
     uint16_t mean[sharp_cells][sharp_cells];
 };
 
-// Tiles begin every 128 samples; the last one of a row or column ends with the frame. Writes what no later tile
-// covers: the frame is the same in whatever order they come. The source isn't the destination.
-void raw_sharp_tile(In16 source, Out16 destination, int bits, cv::Point number, const SharpSettings& settings, const SharpTables& tables,
-                    SharpTile& tile);
+// Tiles begin every 128 samples, and the last one of a row or column ends with the frame. Each writes what no later one
+// covers: the order doesn't matter.
+void raw_sharp_tile(const SharpFrame& frame, cv::Point number, SharpTile& tile);

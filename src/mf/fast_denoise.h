@@ -8,4 +8,4 @@
 
 // Samples have up to 15 bits. `reference` is as large as the image, and receives a copy of what came in. The two
 // outer rows and columns stay. Returns 0.
-int fastRawDenoise(Out16 image, Out16 reference, float strength, int bits, _tag_NOR_BAYER_PATITEMN pattern);
+int fastRawDenoise(OutS16 image, OutS16 reference, float strength, int bits, _tag_NOR_BAYER_PATITEMN pattern);

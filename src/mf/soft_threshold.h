@@ -5,6 +5,6 @@
 #include <algorithm>
 
 constexpr int soft_threshold(int difference, int threshold) {
-    return std::max(difference - threshold, 0) + std::min(difference + threshold, 0);
+    return difference < -threshold ? difference + threshold : std::max(difference - threshold, 0);
 }
 static_assert(soft_threshold(9, 4) == 5 && soft_threshold(-9, 4) == -5 && soft_threshold(-3, 4) == 0);

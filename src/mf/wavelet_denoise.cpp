@@ -56,8 +56,9 @@ void wavelet_denoise_plane(Scratch& s, int threshold) {
 bool has_content(In8 mask, int tile_y, int tile_x) {
     constexpr int cells = step / 2;   // mask pixels along a tile
     int count = 0;
-    for (int y = std::max(cells * tile_y, 1) - 1; y < std::min(cells * (tile_y + 1), mask.rows); ++y)
-        for (int x = std::max(cells * tile_x, 1) - 1; x < std::min(cells * (tile_x + 1), mask.cols); ++x) count += mask(y, x) >= 33;
+    const int bottom = std::min(cells * (tile_y + 1), mask.rows), right = std::min(cells * (tile_x + 1), mask.cols);
+    for (int y = std::max(cells * tile_y, 1) - 1; y < bottom; ++y)
+        for (int x = std::max(cells * tile_x, 1) - 1; x < right; ++x) count += mask(y, x) >= 33;
     return count > 3;
 }
 }
@@ -79,9 +80,9 @@ int wavelet_denoise_dcraw(Out16 image, In8 mask, float strength, int bits) {
             int column[tile];
             for (int x = 0; x < tile; ++x) column[x] = mirrored(left + x, cols);
             for (int site = 0; site < 4; ++site) {
-                const In16 plane = plane_of(In16(planes), site);
+                const InS16 plane = plane_of(InS16(planes), site);
                 for (int y = 0; y < tile; ++y) {
-                    const uint16_t* const row = &plane(mirrored(top + y, rows), 0);
+                    const int16_t* const row = &plane(mirrored(top + y, rows), 0);
                     for (int x = 0; x < tile; ++x) s.plane[y][x] = row[column[x]];
                 }
                 wavelet_denoise_plane(s, threshold);
