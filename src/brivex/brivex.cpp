@@ -8,6 +8,7 @@
 #include "brivex/core.h"
 #include "brivex/lens_shading.h"
 #include "brivex/scale.h"
+#include "brivex/tone.h"
 #include "brivex/work.h"
 #include "common/bayer.h"
 #include "common/check.h"
@@ -237,6 +238,13 @@ void run(qm_brivex_param* md) {
     }
     finish_step(*md, false, "ai denoise");
 
+    if (md->stepmask & step_tone) {
+        brivex_tone_state tone;
+        tone.verbose = md->verbose;
+        tone.image = frame;
+        tone.scratch = scratch;
+        brivex_tone_pipeline(tone);
+    }
     finish_step(*md, false, "tone mapping");
 
     if (md->count >= 2) clip(brivex_frame_view(md->input[1], crop));
