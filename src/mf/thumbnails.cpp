@@ -86,3 +86,14 @@ int raw_downsample_fix_for_dro(const cv::Mat& src, cv::Mat& thumb, _tag_NOR_BAYE
     });
     return 0;
 }
+
+void pmx::cvtColorBGR2Max(const cv::Mat& src, cv::Mat& dst) {
+    INVARIANT(!src.empty());
+    INVARIANT(src.type() == ((0) | ((3 - 1) << 3)));   // CV_8UC3
+    dst.create(src.size(), CV_8UC1);
+    const View<const cv::Vec3b> in = src;
+    const Out8 out = dst;
+    parallel_rows(out.rows, [&](int y) {
+        for (int x = 0; x < out.cols; ++x) out(y, x) = std::max({in(y, x)[0], in(y, x)[1], in(y, x)[2]});
+    });
+}

@@ -22,6 +22,11 @@ void RAWImage_G_downsample(const _tag_RAWImage& raw, cv::Mat& gray, int down_rat
 // 10-bit luminance for a display, as the dynamic-range optimisation takes it. Returns 0.
 int raw_downsample_fix_for_dro(const cv::Mat& src, cv::Mat& thumb, _tag_NOR_BAYER_PATITEMN pattern, int bits);
 
+namespace pmx {
+// The largest of B, G and R.
+void cvtColorBGR2Max(const cv::Mat& src, cv::Mat& dst);
+}
+
 // The loop under them: sums of each colour over a block of 4 x 4 samples.
 struct BlockSums {
     int32_t r, g, b;
