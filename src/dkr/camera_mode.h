@@ -87,6 +87,12 @@ struct CameraMode {
     void (*look)(VrlTuningParam&, float total_gain) = nullptr;
     bool desaturates = false;                      // at high ISP gains
 
+    // Alignment
+    int tone_segments = 10;                        // in which thumbnails are brought to the reference's brightness
+    bool ghosts_in_highlights = false;             // differences count there as elsewhere; noise is high from a later gain on
+    bool finds_fine_ghosts = false;                // of a pixel or two
+    bool measures_portrait = false;                // the first face's brightness sets how much faces are lifted
+
     // Fusion weights
     int weight_shift = 0;                          // of 256 levels: their bells move up by it,
     Condition shifts_weights = always;             // on this condition
@@ -108,7 +114,8 @@ inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, 
 
 inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 515, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
-     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .wavelet_denoise = true},
+     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .measures_portrait = true,
+     .wavelet_denoise = true},
     {.mode = 516, .module_1 = true},
     {.mode = 524, .module_1 = true},
     {.mode = 528, .module_1 = true},
@@ -123,24 +130,26 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 1554, .selects_by_faces = true, .look = grainy_look},
     {.mode = 1566, .black_shift = {.from = 4, .to = 6, .offset = -32, .slope = 8, .most = 16, .first_level = 1}},
     {.mode = 1587, .difference_divisor = 5, .weight_blur = 12},
-    {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .weight_blur = 12, .protects_portrait = always,
-     .guards_highlights = linear_fusion},
-    {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .weight_blur = 12, .protects_portrait = always,
-     .guards_highlights = linear_fusion},
+    {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
+     .protects_portrait = always, .guards_highlights = linear_fusion},
+    {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
+     .protects_portrait = always, .guards_highlights = linear_fusion},
     {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12, .protects_portrait = linear_fusion_or_scene_10,
      .guards_highlights = always, .adjusts_faces = not_in_scene_10, .lifts_faces = true},
-    {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .wavelet_denoise = true},
+    {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .measures_portrait = true, .wavelet_denoise = true},
     {.mode = 2319, .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16, .second_frame = true},
-     .module_1 = true, .desaturates = true},
+     .module_1 = true, .desaturates = true, .measures_portrait = true},
     {.mode = 2324, .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
      .module_1_isp_gain = unlimited, .merge_gain = 16, .clean_total_gain = 64, .clean_divisor = 5, .merges_more = true},
     {.mode = 2329, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
-     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .wavelet_denoise = true},
+     .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .measures_portrait = true,
+     .wavelet_denoise = true},
     {.mode = 2337, .module_1 = true, .merge_gain = 64},
     {.mode = 2341, .module_1_isp_gain = unlimited},
-    {.mode = 2343, .module_1_isp_gain = unlimited, .clean_total_gain = 60, .clean_divisor = 5, .merges_more = true},
+    {.mode = 2343, .module_1_isp_gain = unlimited, .clean_total_gain = 60, .clean_divisor = 5, .merges_more = true,
+     .tone_segments = 20},
     {.mode = 8194, .black_level = 64, .black_shift = {.from = 2, .to = 4, .offset = 6, .slope = -3, .most = -6}},
-    {.mode = 8199, .merge_gain = 64, .weight_blur = 7},
+    {.mode = 8199, .merge_gain = 64, .finds_fine_ghosts = true, .weight_blur = 7},
     {.mode = 8201, .merge_gain = 16},
     {.mode = 8206, .reference_range = 2, .protects_portrait = always},
     {.mode = 8208, .reference_range = 2, .module_1 = true, .weight_shift = 10, .shifts_weights = lux_index_below<340>,
