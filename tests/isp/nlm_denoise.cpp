@@ -59,8 +59,10 @@ struct PlainTile {
             for (int x = 0; x < out.cols; ++x) {
                 int sum = 32768;
                 for (int i = 0; i < 4; ++i)
-                    for (int j = 0; j < 4; ++j)
-                        sum += w[i] * w[j] * in(inside(2 * y - y % 2 + 2 * i - 2, in.rows), inside(2 * x - x % 2 + 2 * j - 2, in.cols));
+                    for (int j = 0; j < 4; ++j) {
+                        const int from_y = 2 * y - y % 2 + 2 * i - 2, from_x = 2 * x - x % 2 + 2 * j - 2;
+                        sum += w[i] * w[j] * in(inside(from_y, in.rows), inside(from_x, in.cols));
+                    }
                 out(y, x) = std::clamp(sum >> 16, 0, 4095);
             }
         return out;
@@ -74,10 +76,11 @@ struct PlainTile {
         const int w[2][2] = {{-22, 150}, {41, 87}};
         for (int y = 0; y < fine.rows; ++y)
             for (int x = 0; x < fine.cols; ++x) {
-                const int a = y / 2 % 2, b = x / 2 % 2;
+                const int a = y / 2 % 2, b = x / 2 % 2, site = 2 * (y % 2) + x % 2;
                 int sum = 0;
                 for (int i = 0; i < 2; ++i)
-                    for (int j = 0; j < 2; ++j) sum += w[a][i] * w[b][j] * correction(y / 4 + a + i - 1, x / 4 + b + j - 1, 2 * (y % 2) + x % 2);
+                    for (int j = 0; j < 2; ++j)
+                        sum += w[a][i] * w[b][j] * correction(y / 4 + a + i - 1, x / 4 + b + j - 1, site);
                 fine(y, x) = std::clamp(fine(y, x) + (sum >> 14), 0, 4095);
             }
     }
@@ -108,7 +111,9 @@ struct PlainTile {
                     sum += in(other) * (1 << (c - 1));
                     weights += 1 << (c - 1);
                 }
-                for (int i = 0; i < 16; ++i) out(y + i / 4, x + i % 4) = int((int64_t{sum(i / 4, i % 4)} * ((1 << 18) / weights) + (1 << 17)) >> 18);
+                const int64_t reciprocal = (1 << 18) / weights;
+                for (int i = 0; i < 16; ++i)
+                    out(y + i / 4, x + i % 4) = int((sum(i / 4, i % 4) * reciprocal + (1 << 17)) >> 18);
             }
         return out;
     }
@@ -165,15 +170,14 @@ TEST(NlmDenoise, TilesAgreeWithTheDefinition) {
 }
 
 TEST(NlmDenoise, WeightsFallWithTheDistance) {
-    const struct { float strength; std::vector<int> last; } cases[] = {{20, {162, 148, 137, 122, 109, 87, 61, 22}}, {100, {362, -1, -1, -1, -1, -1, -1, 39}}};
+    const struct { float strength; int last, weight; } cases[] = {      // the last distance that has this weight
+        {20, 162, 1}, {20, 148, 2}, {20, 137, 3}, {20, 122, 4}, {20, 109, 5}, {20, 87, 6}, {20, 61, 7}, {20, 22, 8},
+        {100, 362, 1}, {100, 39, 8}};
     for (const auto& c : cases) {
         uint8_t table[512];
         build_nlm_weight_table(table, c.strength);
-        for (int i = 0; i < 8; ++i) {
-            if (c.last[size_t(i)] < 0) continue;
-            EXPECT_EQ(table[c.last[size_t(i)]], i + 1) << c.strength;
-            EXPECT_EQ(table[c.last[size_t(i)] + 1], i) << c.strength;
-        }
+        EXPECT_EQ(table[c.last], c.weight) << c.strength;
+        EXPECT_EQ(table[c.last + 1], c.weight - 1) << c.strength;
     }
 }
 
@@ -191,7 +195,8 @@ TEST(NlmDenoise, TakesTheNoiseFromFlatPatches) {
 }
 
 TEST(NlmDenoise, FlatFramesLoseALittleAtEveryDepth) {
-    const struct { int bits, in, out; } cases[] = {{12, 100, 100}, {12, 4000, 3938}, {12, 5000, 4031}, {10, 1000, 985}, {14, 16001, 15752}};
+    const struct { int bits, in, out; } cases[] = {
+        {12, 100, 100}, {12, 4000, 3938}, {12, 5000, 4031}, {10, 1000, 985}, {14, 16001, 15752}};
     for (const auto& c : cases) {
         cv::Mat1w frame(1600, 1600, uint16_t(c.in)), out(frame.size());
         EXPECT_EQ(NLMRawDenoise(frame, out, c.bits), ok);
@@ -202,7 +207,8 @@ TEST(NlmDenoise, FlatFramesLoseALittleAtEveryDepth) {
 
 TEST(NlmDenoise, StrengthFollowsTheGainOfTheRun) {
     const struct { float gain; int camera_mode; float strength, darker; } cases[] = {
-        {19.9f, 0, 20, 1}, {20, 0, 30, 1}, {39.9f, 2316, 49.9f, 2.28035712f}, {40, 0, 100, 1}, {72, 2316, 100, 4}, {15, 2316, 20, 1}};
+        {19.9f, 0, 20, 1}, {20, 0, 30, 1}, {40, 0, 100, 1},
+        {15, 2316, 20, 1}, {39.9f, 2316, 49.9f, 2.28035712f}, {72, 2316, 100, 4}};
     const cv::Mat1w before = scene({300, 200}, 1023);
     for (const auto& c : cases) {
         const Capture capture(c.gain, c.camera_mode);
@@ -219,9 +225,9 @@ TEST(NlmDenoise, AFailureLeavesTheSourceAsItWas) {
     cv::Mat1w frame = before.clone(), out(frame.size());
     const int held = host::blocks_held();
     int n = 1;
-    for (int status = no_memory; status != ok; ++n) {
+    for (; n < 100; ++n) {
         host::fail_allocation(n);
-        status = NLMRawDenoise(frame, out, 14);
+        const int status = NLMRawDenoise(frame, out, 14);
         if (status == ok) break;
         ASSERT_EQ(status, no_memory);
         ASSERT_EQ(cv::norm(frame, before, cv::NORM_INF), 0) << n;

@@ -60,8 +60,8 @@ struct PlainSharpening {
         if (settings.shadow_strength > 0)
             for (int y = 0; y < 136; ++y)
                 for (int x = 0; x < 136; ++x) {
-                    const int L = luma(y / 2, x / 2), s = 2 * (y % 2) + x % 2;
-                    const int grey = int(settings.black_level[s]) + (((L - t.green_black) * int(512 / settings.channel_gain[s] + 0.5f) + 256) >> 9);
+                    const int L = luma(y / 2, x / 2), s = 2 * (y % 2) + x % 2, q9 = int(512 / settings.channel_gain[s] + 0.5f);
+                    const int grey = int(settings.black_level[s]) + (((L - t.green_black) * q9 + 256) >> 9);
                     p(y, x) += ((grey - p(y, x)) * t.shadow_weight[L] + 512) >> 10;
                 }
         sharp = p.clone();
@@ -71,7 +71,8 @@ struct PlainSharpening {
                 for (int i = 0; i < 9; ++i) sum += p(y + i / 3 * 2 - 2, x + i % 3 * 2 - 2);
                 const int limit = int(150 / settings.channel_gain[2 * (y % 2) + x % 2] + 0.5f);
                 const int away = std::clamp(p(y, x) - std::min((sum * 455 + 2048) >> 12, 4095), -limit, limit);
-                const int gain = gain_of(col, row, x0, y0, x / 2, y / 2, mean(y / 2, x / 2), std::abs(luma(y / 2, x / 2) - mean(y / 2, x / 2)));
+                const int level = mean(y / 2, x / 2), detail = std::abs(luma(y / 2, x / 2) - level);
+                const int gain = gain_of(col, row, x0, y0, x / 2, y / 2, level, detail);
                 out(y0 + y, x0 + x) = uint16_t(std::clamp(((p(y, x) << 7) + away * gain) >> 7, 0, 4095));
             }
     }
@@ -82,14 +83,18 @@ struct PlainSharpening {
         const int q = detail * t.detail_weight[level], i = std::min((q + 2) >> 2, 127);
         const int boost = (q + 2) >> 2 <= 59 ? t.boost[level] : 0, centre = t.gain_centre[i], border = t.gain_border[i];
         const auto blend = [&](float w, int one, int two) { return int((1 - w) * float(one) + w * float(two)) + boost; };
-        const auto ramp = [](int v, int s, int e) { return s == e ? float(v >= s) : std::clamp(float(v - s) / float(e - s), 0.0f, 1.0f); };
+        const auto ramp = [](int v, int s, int e) {
+            return s == e ? float(v >= s) : std::clamp(float(v - s) / float(e - s), 0.0f, 1.0f);
+        };
 
         if (!settings.centre_weighting || (Tt < row && row < Bt && Lt < col && col < Rt)) return centre + boost;
         if (row > Bt || col < Lt || col > Rt || row < Tt) return border + boost;
-        const int left = std::max(Lp - x0 - 64, 0) / 2, left_end = (Lp - x0) / 2, top = std::max(Tp - y0 - 48, 0) / 2, top_end = (Tp - y0) / 2;
+        const int left = std::max(Lp - x0 - 64, 0) / 2, left_end = (Lp - x0) / 2;
+        const int top = std::max(Tp - y0 - 48, 0) / 2, top_end = (Tp - y0) / 2;
         const int right = std::min(Rp - x0, 128) / 2, right_end = std::min(Rp - x0 + 64, 128) / 2;
         const int bottom = std::min(Bp - y0, 128) / 2, bottom_end = std::min(Bp - y0 + 48, 128) / 2;
-        const int corner = col == Lt && row == Tt ? 3 : col == Rt && row == Tt ? 4 : col == Lt && row == Bt ? 5 : col == Rt && row == Bt ? 6 : 0;
+        const int corner = col == Lt && row == Tt ? 3 : col == Rt && row == Tt ? 4
+                         : col == Lt && row == Bt ? 5 : col == Rt && row == Bt ? 6 : 0;
         if (!corner) {
             if (col == Lt) return blend(ramp(x, left, left_end), border, centre);
             if (col == Rt) return blend(ramp(x, right, right_end), centre, border);
@@ -112,9 +117,11 @@ struct PlainSharpening {
 }
 
 TEST(RawSharp, AgreesWithTheDefinitionWhereverATileLies) {
-    const SharpSettings plain = {.strength = 60, .strength_base = 30}, everywhere = {.strength = 90, .strength_base = 90, .centre_weighting = false};
+    const SharpSettings plain = {.strength = 60, .strength_base = 30};
+    const SharpSettings everywhere = {.strength = 90, .strength_base = 90, .centre_weighting = false};
     const SharpSettings all = {.strength = 60, .strength_base = 90, .gain_length = 30, .channel_gain = {1.9f, 1, 1.1f, 1.6f},
-                               .black_level = {64, 60, 66, 70}, .white_level = {4000, 4050, 4095, 4095}, .curve_level = 96, .shadow_strength = 85};
+                               .black_level = {64, 60, 66, 70}, .white_level = {4000, 4050, 4095, 4095},
+                               .curve_level = 96, .shadow_strength = 85};
     const struct { cv::Size size; const SharpSettings& settings; int pattern; } cases[] = {
         {{1400, 1170}, plain, QBP_RGGB}, {{1400, 1170}, all, QBP_RGGB}, {{960, 1180}, plain, QBP_GBRG},
         {{390, 260}, everywhere, QBP_BGGR}, {{130, 128}, plain, QBP_GRBG}};
@@ -133,7 +140,8 @@ TEST(RawSharp, AgreesWithTheDefinitionWhereverATileLies) {
 }
 
 TEST(RawSharp, FlatFramesStayAndEdgesGetSteeper) {
-    const struct { int bits, in, out; } flat[] = {{10, 1023, 1023}, {10, 77, 77}, {12, 3000, 3000}, {14, 9000, 9002}, {14, 16383, 16382}, {12, 5000, 4095}};
+    const struct { int bits, in, out; } flat[] = {
+        {10, 1023, 1023}, {10, 77, 77}, {12, 3000, 3000}, {12, 5000, 4095}, {14, 9000, 9002}, {14, 16383, 16382}};
     for (const auto& c : flat) {
         cv::Mat1w frame(200, 300, uint16_t(c.in));
         EXPECT_EQ(sharpen(frame, frame, {.strength = 100, .strength_base = 100}, c.bits), ok);
@@ -157,8 +165,10 @@ TEST(RawSharp, TablesHoldWhatTheirLevelsSay) {
     const struct { int level, gain; } gains[] = {{0, 1024}, {720, 1024}, {721, 1025}, {1292, 1535}, {1293, 1536}, {4095, 1536}};
     for (const auto& g : gains) EXPECT_EQ(levels.level_gain[g.level], g.gain) << g.level;
 
-    const SharpTables weak({.strength = 60, .strength_base = 60}, QBP_RGGB), strong({.strength = 200, .strength_base = 200}, QBP_RGGB);
-    const struct { int detail, centre, border; } details[] = {{0, 0, 0}, {5, 24, 2}, {20, 60, 24}, {58, 60, 59}, {59, 60, 60}, {127, 60, 60}};
+    const SharpTables weak({.strength = 60, .strength_base = 60}, QBP_RGGB);
+    const SharpTables strong({.strength = 200, .strength_base = 200}, QBP_RGGB);
+    const struct { int detail, centre, border; } details[] = {
+        {0, 0, 0}, {5, 24, 2}, {20, 60, 24}, {58, 60, 59}, {59, 60, 60}, {127, 60, 60}};
     for (const auto& d : details) {
         EXPECT_EQ(weak.gain_centre[d.detail], d.centre) << d.detail;
         EXPECT_EQ(weak.gain_border[d.detail], d.border) << d.detail;

@@ -53,7 +53,7 @@ TEST(WaveletDenoise, TakesTheNoiseAndKeepsTheStep) {
     raw.colRange(260, 520) += 5000;
     const cv::Mat1w before = raw.clone();
     wavelet_denoise_dcraw(raw, cv::Mat1b(100, 130, uint8_t(255)), 1, 14);
-    for (const cv::Rect& flat : {left, right}) EXPECT_GT(20 * std::log10(spread(before(flat)) / spread(raw(flat))), 10);
+    for (const cv::Rect& flat : {left, right}) EXPECT_GT(20 * std::log10(spread(before(flat)) / spread(raw(flat))), 20);
     EXPECT_NEAR(cv::mean(raw(right))[0] - cv::mean(raw(left))[0], 5000, 2);
 
     cv::Mat1w in_order = before.clone();      // tiles read each other's borders, and must find what was there at first
@@ -74,13 +74,14 @@ TEST(WaveletDenoise, WorksWhereTheMaskShowsContent) {
     const struct { int pixels, level; bool works; } cases[] = {{0, 0, false}, {3, 33, false}, {4, 32, false}, {4, 33, true}};
     for (const auto& c : cases) {
         cv::Mat1w raw = before.clone();
+        const cv::Rect tile(138, 6, 132, 132);                     // the second of five
         cv::Mat1b mask(75, 150, uint8_t(0));
-        for (int i = 0; i < c.pixels; ++i) mask(10 + i, 60) = uint8_t(c.level);   // in the second of five tiles
+        for (int i = 0; i < c.pixels; ++i) mask(10 + i, 60) = uint8_t(c.level);
         wavelet_denoise_dcraw(raw, mask, 1, 14);
-        EXPECT_EQ(cv::norm(raw(cv::Rect(138, 6, 132, 132)), before(cv::Rect(138, 6, 132, 132)), cv::NORM_INF) > 0, c.works) << c.pixels;
-        raw(cv::Rect(138, 6, 132, 132)) = 0;
+        EXPECT_EQ(cv::norm(raw(tile), before(tile), cv::NORM_INF) > 0, c.works) << c.pixels;
         cv::Mat1w rest = before.clone();
-        rest(cv::Rect(138, 6, 132, 132)) = 0;
+        raw(tile) = 0;
+        rest(tile) = 0;
         EXPECT_EQ(cv::norm(raw, rest, cv::NORM_INF), 0) << c.pixels;
     }
 }
