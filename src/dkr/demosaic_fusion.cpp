@@ -116,7 +116,8 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
     for (int i = 0; i < fusion_num; ++i) dump(hdr.raw_mats[size_t(i)], "%s/hdr_frames_repush2_%d.raw", i);
 
     log_at(2, "calc_gamma_degammaTable begin");
-    const std::vector<uint16_t> gamma_table = calc_gammaTable(14, hdr.fusion_gamma), degamma_table = calc_degammaTable(14, 1 / hdr.fusion_gamma);
+    const std::vector<uint16_t> gamma_table = calc_gammaTable(14, hdr.fusion_gamma);
+    const std::vector<uint16_t> degamma_table = calc_degammaTable(14, 1 / hdr.fusion_gamma);
     log_at(2, "calc_gamma_degammaTable end");
     stage.step("calc_gammaTable");
 
@@ -150,5 +151,6 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
         if (lifts_faces) raw_dro_withref(hdr.fusion_out, bayer, hdr.bit_depth, tone, hdr.portrait_mask, thumbnail);
         else raw_dro(hdr.fusion_out, bayer, hdr.bit_depth, tone);
     });
-    SaveData(hdr.fusion_out.data, hdr.width * hdr.height * 2, "%s/fusion_out2_dro_len%d_cont%d.raw", dump_prefix, effect.tone_length, effect.tone_contrast);
+    SaveData(hdr.fusion_out.data, hdr.width * hdr.height * 2, "%s/fusion_out2_dro_len%d_cont%d.raw", dump_prefix,
+             effect.tone_length, effect.tone_contrast);
 }

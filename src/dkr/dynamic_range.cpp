@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "common/dump.h"
+#include "common/fixed_point.h"
 #include "common/log.h"
 #include "common/preview_gamma.h"
 #include "dkr/tone_curve.h"
@@ -95,7 +96,7 @@ void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, To
     const OutS16 small_gain = gain;   // Q7
     parallel_rows(light.rows, [&](int y) {
         for (int x = 0; x < light.cols; ++x)
-            small_gain(y, x) = int16_t(light(y, x) ? std::clamp(preview_degamma_lut[size_t(shown(y, x))] * 128 / light(y, x), 128, 4096) : 128);
+            small_gain(y, x) = int16_t(std::clamp(quotient(preview_degamma_lut[size_t(shown(y, x))] * 128, light(y, x)), 128, 4096));
     });
     cv::Mat large;
     cv::resize(gain, large, image.size());

@@ -36,7 +36,8 @@ cv::Mat1i window_sums(const cv::Mat& image, int radius) {
 // Calls each(y, x, line) with the mean of the lines around each pixel of the area. Lines are fitted in its columns,
 // and in the rows given.
 template <class Fit, class Each>
-void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect area, cv::Range fitted, Fit&& fit_line, Each&& each) {
+void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect area, cv::Range fitted, Fit&& fit_line,
+               Each&& each) {
     const int n = (2 * radius + 1) * (2 * radius + 1);
     parallel_strips(area.height, [&](int from, int to) {
         from += area.y;
@@ -53,7 +54,8 @@ void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect are
         for (int y = 0; y < a.rows; ++y)
             for (int x = 0; x < a.cols; ++x) {
                 const int row = y + lines.start - read.start, column = x + area.x;
-                const Line line = fit_line(Sums{sum_I(row, column), sum_p(row, column), sum_Ip(row, column), sum_II(row, column)}, n);
+                const Sums sums = {sum_I(row, column), sum_p(row, column), sum_Ip(row, column), sum_II(row, column)};
+                const Line line = fit_line(sums, n);
                 a(y, x) = line.a;
                 b(y, x) = line.b;
             }
@@ -67,7 +69,8 @@ void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect are
 cv::Rect or_whole(cv::Rect area, const cv::Mat& image) { return area.empty() ? cv::Rect({}, image.size()) : area; }
 }
 
-void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& out, double epsilon, GuidedMode mode, cv::Rect area) {
+void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& out, double epsilon, GuidedMode mode,
+                           cv::Rect area) {
     const cv::Mat unfiltered = in.data == out.data ? in.clone() : in;
     const In8 I = guide;
     const OutS16 filtered = out;
@@ -81,7 +84,8 @@ void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, 
                   [&](int y, int x, Line line) { filtered(y, x) = int16_t((line.b + line.a * I(y, x)) >> 8); });
 }
 
-void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset, float epsilon, cv::Rect area) {
+void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset, float epsilon,
+                             cv::Rect area) {
     const OutS16 a = slope;
     const View<int32_t> b = offset;
     area = or_whole(area, guide);

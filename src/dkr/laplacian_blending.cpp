@@ -15,7 +15,7 @@
 namespace {
 using Pyramid = std::vector<cv::Mat>;   // from the full size down to one pixel
 
-constexpr int first_portrait_level = 3, protected_level = 5;
+constexpr int protected_level = 5;   // portraits are, from this one on
 
 int levels_of(cv::Size size) {
     int levels = 1;
@@ -32,11 +32,43 @@ cv::Mat enlarged_rows(const cv::Mat& coarse, cv::Size fine, int from, int to) {
     return enlarged.rowRange(from - 2 * top, to - 2 * top);
 }
 
-// What a level has beyond the next coarser one.
+// What a level has beyond the next coarser one; the coarsest has all that it is.
 cv::Mat detail_rows(const Pyramid& pyramid, size_t level, int from, int to) {
+    const cv::Mat rows = pyramid[level].rowRange(from, to);
+    if (level + 1 == pyramid.size()) return rows;
     cv::Mat detail = enlarged_rows(pyramid[level + 1], pyramid[level].size(), from, to);
-    cv::subtract(pyramid[level].rowRange(from, to), detail, detail);
+    cv::subtract(rows, detail, detail);
     return detail;
+}
+
+// The details of all images by their weights, which go to the place of the first weights.
+void fuse_level(const std::vector<Pyramid>& images, const std::vector<Pyramid>& weights, size_t level, int bits) {
+    const cv::Mat& fused = weights[0][level];
+    for (int k = 0; k < int(images.size()) && g_loglevel >= 4; ++k) {
+        const Pyramid &image = images[size_t(k)], &weight = weights[size_t(k)];
+        save_mat_dump(image[level], "%s/lp_image_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
+        save_mat_dump(detail_rows(image, level, 0, fused.rows), "%s/lp_diff_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
+        save_mat_dump(weight[level], "%s/lp_weight_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
+    }
+    parallel_strips(fused.rows, [&](int from, int to) {
+        std::vector<cv::Mat> details, shares;
+        for (const Pyramid& image : images) details.push_back(detail_rows(image, level, from, to));
+        for (const Pyramid& weight : weights) shares.push_back(weight[level].rowRange(from, to));
+        calc_mul_image16s(details, shares, shares[0], bits);
+    });
+    save_mat_dump(fused, "%s/lp_weight_pyramid_fusion_%d.jpg", dump_prefix, int(level));
+}
+
+// From the first level whose tones are corrected.
+Pyramid portrait_pyramid(const cv::Mat& portrait, const Pyramid& image) {
+    Pyramid people(image.size());
+    if (portrait.empty() || image.size() <= look_level) return people;
+    cv::resize(portrait, people[look_level], image[look_level].size());
+    for (size_t level = look_level + 1; level < image.size(); ++level) {
+        cv::pyrDown(people[level - 1], people[level]);
+        save_mat_dump(people[level], "%s/lp_portrait_level[%d].jpg", dump_prefix, int(level));
+    }
+    return people;
 }
 
 void limit(InS16 in, OutS16 out, int least, int most) {
@@ -101,41 +133,11 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
     });
     perf_timer_step(&timer, "buildPyramid");
 
-    Pyramid people(top + 1);
-    if (!portrait.empty() && top >= first_portrait_level) {
-        cv::resize(portrait, people[first_portrait_level], images[0][first_portrait_level].size());
-        for (size_t level = first_portrait_level + 1; level <= top; ++level) {
-            cv::pyrDown(people[level - 1], people[level]);
-            save_mat_dump(people[level], "%s/lp_portrait_level[%d].jpg", dump_prefix, int(level));
-        }
-    }
+    const Pyramid people = portrait_pyramid(portrait, images[0]);
     perf_timer_step(&timer, "buildPortraitPyramid");
-
-    // The fused pyramid takes the place of the first weights.
-    Pyramid& fused = weights[0];
-    for (size_t level = 0; level < top; ++level) {
-        for (size_t k = 0; k < count && g_loglevel >= 4; ++k) {
-            save_mat_dump(images[k][level], "%s/lp_image_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
-            save_mat_dump(detail_rows(images[k], level, 0, images[k][level].rows), "%s/lp_diff_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
-            save_mat_dump(weights[k][level], "%s/lp_weight_pyramid[%d][%d].jpg", dump_prefix, int(k), int(level));
-        }
-        parallel_strips(fused[level].rows, [&](int from, int to) {
-            std::vector<cv::Mat> details(count), shares(count);
-            for (size_t k = 0; k < count; ++k) {
-                details[k] = detail_rows(images[k], level, from, to);
-                shares[k] = weights[k][level].rowRange(from, to);
-            }
-            calc_mul_image16s(details, shares, shares[0], bits);
-        });
-        save_mat_dump(fused[level], "%s/lp_weight_pyramid_fusion_%d.jpg", dump_prefix, int(level));
-    }
+    for (size_t level = 0; level < top; ++level) fuse_level(images, weights, level, bits);
     perf_timer_step(&timer, "Each Layer Diff Fusion");
-    std::vector<cv::Mat> coarsest(count), coarsest_weights(count);
-    for (size_t k = 0; k < count; ++k) {
-        coarsest[k] = images[k][top];
-        coarsest_weights[k] = weights[k][top];
-    }
-    calc_mul_image16s(coarsest, coarsest_weights, fused[top], bits);
+    fuse_level(images, weights, top, bits);
     perf_timer_step(&timer, "Maxlevel Layer Gray Fusion");
 
     const std::vector<uint16_t> look = adjustParamGetTable({effect.curve_mid, effect.bright_ness, effect.curve_contrast}, bits);
@@ -145,6 +147,7 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
 
     const int most = clamp ? (1 << bits) - 1 : INT16_MAX, least = clamp ? 0 : INT16_MIN;
     if (out.size() != pImgArray[0].size() || out.elemSize() != 2) out.create(pImgArray[0].size(), CV_16SC1);
+    Pyramid& fused = weights[0];
     for (size_t level = top; level-- > 0;) {
         cv::Mat& image = fused[level];
         parallel_strips(image.rows, [&](int from, int to) {

@@ -39,7 +39,7 @@ void ltm_upsample_blend(MemMgrHandle manager, InS16 coarse, InS16 fine, OutS16 o
     });
 
     parallel_bands(out.rows, [&](int from, int to) {
-        std::vector<int32_t> padded(size_t(coarse.cols) + 4);   // a row between the smoothed ones, with two more samples on either side
+        std::vector<int32_t> padded(size_t(coarse.cols) + 4);   // a row between the smoothed ones, two samples wider on either side
         int32_t* const row = padded.data() + 2;
         for (int y = from; y < to; ++y) {
             const int first = (y >> 1) - 2 + (y & 1);
@@ -109,8 +109,9 @@ void ltm_pyramid_smooth(MemMgrHandle manager, InS16 source, OutS16 destination) 
 
     for (size_t i = levels.size(); i-- > 0;) {
         const double share = 0.9 * std::pow(0.65, double(levels.size() - 1 - i));   // of the finer level
-        if (i > 0) ltm_upsample_blend(manager, levels[i].image, levels[i - 1].image, levels[i - 1].image, 1 - share, share * scale(levels[i - 1]));
-        else ltm_upsample_blend(manager, levels[0].image, source, destination, 1 - share, share);
+        const InS16 finer = i ? levels[i - 1].image : source;
+        const OutS16 out = i ? levels[i - 1].image : destination;
+        ltm_upsample_blend(manager, levels[i].image, finer, out, 1 - share, i ? share * scale(levels[i - 1]) : share);
     }
 }
 

@@ -74,8 +74,9 @@ int ltm_process(MemMgrHandle manager, OutS16 image, ToneMapping parameters, Leve
             const Out8 guide(gray.data(), image.rows, image.cols);
             parallel_rows(image.rows, [&](int y) {
                 for (int x = 0; x < image.cols; ++x) {
+                    const int level = displayed ? image(y, x) >> 2 : ltm_degamma_lut[size_t(image(y, x))] >> 4;
                     linear(y, x) = uint16_t(linear_at(y, x));
-                    guide(y, x) = uint8_t(std::min(displayed ? image(y, x) >> 2 : ltm_degamma_lut[size_t(image(y, x))] >> 4, 255));
+                    guide(y, x) = uint8_t(std::min(level, 255));
                 }
             });
             ltm_base_layer(manager, linear, gains);
@@ -86,7 +87,8 @@ int ltm_process(MemMgrHandle manager, OutS16 image, ToneMapping parameters, Leve
             for (int x = 0; x < image.cols; ++x) {
                 const int v = displayed ? image(y, x) : ltm_gamma_lut[size_t(4 * image(y, x))];
                 const int full = tones[uint16_t(gains(y, x))];
-                const int faded = v > 768 ? 1024 : v < 385 ? full : (768 - v) * (full - 1024) / 384 + 1024;   // bright pixels stay
+                // Bright pixels stay as they are.
+                const int faded = v > 768 ? 1024 : v < 385 ? full : (768 - v) * (full - 1024) / 384 + 1024;
                 gains(y, x) = int16_t(faded >> 3);
             }
         });
