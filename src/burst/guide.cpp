@@ -1,0 +1,70 @@
+#include "burst/guide.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "common/bayer_planes.h"
+#include "common/box_mean.h"
+#include "common/fixed_point.h"
+
+namespace {
+template <class T> T median(T a, T b, T c) { return std::min(std::max(a, b), std::max(std::min(a, b), c)); }
+
+void box_guide(In16 in, Out8 out, int radius, const uint8_t* tone, uint32_t* scratch) {
+    const int window = 2 * radius + 1;
+    const uint32_t reciprocal = 4096 / uint32_t(window * window);
+    box_sums(in, radius, scratch, [&](int y, auto sum) {
+        for (int x = 0; x < out.cols; ++x) out(y, x) = tone[(sum(x) * reciprocal + 2048) >> 12];
+    });
+}
+
+void median_guide(In16 in, Out8 out, const uint8_t* tone, uint32_t* scratch) {
+    uint16_t* const row = reinterpret_cast<uint16_t*>(scratch);   // with one sample more on either side
+    for (int y = 0; y < in.rows; ++y) {
+        const uint16_t* const above = &in(std::max(y - 1, 0), 0);
+        const uint16_t* const here = &in(y, 0);
+        const uint16_t* const below = &in(std::min(y + 1, in.rows - 1), 0);
+        for (int x = 0; x < in.cols; ++x) row[x + 1] = median(above[x], here[x], below[x]);
+        row[0] = row[1];
+        row[in.cols + 1] = row[in.cols];
+        for (int x = 0; x < in.cols; ++x) row[x] = median(row[x], row[x + 1], row[x + 2]);
+        for (int x = 0; x < in.cols; ++x) out(y, x) = tone[row[x]];
+    }
+}
+
+int larger(int a, int b) { return std::abs(b) > std::abs(a) ? b : a; }
+}
+
+GuideTone::GuideTone(const uint8_t* lut, int black, const float (&gains)[4]) : levels_(4 << 14) {
+    for (int site = 0; site < 4; ++site)
+        for (int sample = 0; sample < 1 << 14; ++sample) {
+            const int64_t lifted = (int64_t{black} << 14) + (sample - black) * int64_t{to_int(gains[site] * 16384)};
+            const int64_t level = (((lifted + 8192) >> 14) + 8) >> 4;
+            levels_[size_t(site << 14 | sample)] = lut[std::clamp<int64_t>(level, 0, tone_lut_size - 1)];
+        }
+}
+
+void make_guide(In16 tile, Out8 guide, int radius, const GuideTone& tone, uint32_t* scratch) {
+    for (int site = 0; site < 4; ++site)
+        if (radius) box_guide(plane_of(tile, site), plane_of(guide, site), radius, tone.of(site), scratch);
+        else median_guide(plane_of(tile, site), plane_of(guide, site), tone.of(site), scratch);
+}
+
+void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 map) {
+    const int green = std::min(site_of(pattern, channel_gr), site_of(pattern, channel_gb)), other = 1 - green;
+    for (int y = 0; y < map.rows; ++y)
+        for (int x = 0; x < map.cols; ++x) {
+            const auto difference = [&](int site) { return plane_of(guide, site)(y, x) - plane_of(reference, site)(y, x); };
+            const int of_green = larger(difference(green), difference(3 - green));
+            const int of_other = larger(difference(other), difference(3 - other));
+            const int d = std::abs(of_other) - std::abs(of_green) > 10 ? of_other : of_green;
+            const int cored = d > threshold ? d - threshold : d < -threshold ? d + threshold : 0;
+            map(y, x) = uint8_t(std::clamp(128 + (cored >> 1), 113, 143));
+        }
+}
+
+void QHDRP_GreenGuide(In16 tile, Out8 green, int pattern, const uint8_t* lut) {
+    const In16 upper = plane_of(tile, site_of(pattern, channel_gr)), lower = plane_of(tile, site_of(pattern, channel_gb));
+    for (int y = 0; y < green.rows; ++y)
+        for (int x = 0; x < green.cols; ++x) green(y, x) = lut[std::min((upper(y, x) + lower(y, x) + 16) >> 5, tone_lut_size - 1)];
+}

@@ -1,0 +1,61 @@
+#include "burst/working_image.h"
+
+#include <algorithm>
+#include <array>
+
+#include "burst/handle.h"
+#include "common/bayer.h"
+#include "common/curve.h"
+#include "common/fixed_point.h"
+#include "common/parallel.h"
+
+namespace {
+// Linear light, 10 bits, to 8 bits and 6 more of fraction.
+constexpr auto tone_curve = table_through<1024>({
+    {0, 0}, {1, 71}, {2, 143}, {3, 214}, {4, 286}, {32, 37 * 64}, {64, 69 * 64}, {96, 97 * 64}, {128, 119 * 64},
+    {160, 138 * 64}, {192, 155 * 64}, {224, 167 * 64}, {256, 178 * 64}, {288, 186 * 64}, {320, 194 * 64}, {352, 201 * 64},
+    {384, 208 * 64}, {416, 213 * 64}, {448, 218 * 64}, {480, 223 * 64}, {511, 226 * 64 + 2}, {512, 226 * 64}, {544, 231 * 64},
+    {576, 233 * 64}, {608, 236 * 64}, {640, 239 * 64}, {672, 242 * 64}, {704, 244 * 64}, {736, 246 * 64}, {768, 248 * 64},
+    {800, 250 * 64}, {832, 252 * 64}, {864, 254 * 64}, {896, 255 * 64}, {991, 255 * 64}, {992, 255 * 64 + 8}, {1023, 255 * 64 + 8}});
+
+// Four times the mean light of each colour in a block, 10 bits: R, G, B.
+using Light = std::array<int, 3>;
+
+struct Block {
+    int depth;
+    Sites sites;               // of R, Gr, Gb, B
+    const int32_t* black;      // likewise
+
+    Light light(const uint16_t* corner, ptrdiff_t pitch, int size) const {
+        int sums[4] = {};      // site by site
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; x += 2) {
+                sums[2 * (y & 1)] += corner[y * pitch + x];
+                sums[2 * (y & 1) + 1] += corner[y * pitch + x + 1];
+            }
+        const int r = sums[sites[0]], g = sums[sites[1]] + sums[sites[2]], b = sums[sites[3]];
+        if (size == 4) return {(r - 4 * black[0]) >> (depth - 10), (g - 4 * (black[1] + black[2]) + 1) >> (depth - 9), (b - 4 * black[3]) >> (depth - 10)};
+        const auto mean = [&](int sum, int samples, int shift) { return std::clamp((sum - samples * black[0] + (1 << (shift - 1))) >> shift, 0, 4095); };
+        return {mean(r, 16, depth - 8), mean(g, 32, depth - 7), mean(b, 16, depth - 8)};
+    }
+};
+}
+
+void QHDRP_ConvertDownscale(const KVIMOFFSCREEN& frame, Out8 gray, int factor, const QHDRP_Params& params) {
+    const auto [depth, pattern] = format_of(frame);
+    const Block block = {depth, bayer_sites[size_t(pattern)], params.blackLevel};
+    const int64_t gain = std::max(to_int(params.ispGain + 0.5f), 1);
+    const auto q10 = [&](Channel channel) { return int64_t{to_int(params.wbGain[site_of(pattern, channel)] * 1024 + 0.5f)}; };
+    const int64_t red = q10(channel_r), blue = q10(channel_b);
+
+    const In16 in = samples(frame);
+    parallel_rows(gray.rows, [&](int y) {
+        for (int x = 0; x < gray.cols; ++x) {
+            const Light light = block.light(&in(factor * y, factor * x), in.pitch, factor);
+            const auto shown = [](int64_t level) { return int(tone_curve[size_t(std::clamp<int64_t>(level, 0, 1023))]); };
+            // Green counts at four times the scale of the others, so that shadows have contrast to align by.
+            const int r = shown(((red * light[0] + 2048) >> 12) * gain), g = shown(light[1] * gain), b = shown(((blue * light[2] + 2048) >> 12) * gain);
+            gray(y, x) = uint8_t(std::clamp((9798 * r + 19235 * g + 3736 * b + (1 << 20)) >> 21, 0, 255));
+        }
+    });
+}
