@@ -5,6 +5,7 @@
 #include "burst/handle.h"
 #include "burst/working_image.h"
 #include "common/buffer.h"
+#include "common/records.h"
 #include "common/task_pool.h"
 
 namespace {
@@ -78,13 +79,10 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         for (const QHDRP_RegisterTask& task : tasks) require(task.status == ok, task.status);
 
         handle->refIndex = reference;
-        __tag_rect& valid = handle->validRect;
         for (const QHDRP_RegisterTask& task : tasks) {
-            handle->transform[size_t(task.index)] = task.transform.scaled(working.factor / 2).matrix();
-            valid.left = std::max(valid.left, task.valid.left * working.factor);
-            valid.top = std::max(valid.top, task.valid.top * working.factor);
-            valid.right = std::min(valid.right, task.valid.right * working.factor);
-            valid.bottom = std::min(valid.bottom, task.valid.bottom * working.factor);
+            const int f = working.factor;
+            handle->transform[size_t(task.index)] = task.transform.scaled(f / 2).matrix();
+            narrow(handle->validRect, {f * task.valid.left, f * task.valid.top, f * task.valid.right, f * task.valid.bottom});
         }
         return int(ok);
     });

@@ -1,5 +1,6 @@
 // The records that the stages of the night pipeline share. Those that cross the C border are in norvale_vrl.h.
 #pragma once
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -45,6 +46,11 @@ inline cv::Mat samples(const _tag_RAWImage& frame) {
 inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
     cv::Mat copy = samples(to);
     samples(from).copyTo(copy);
+}
+
+// Leaves of a rectangle what lies in the other one too.
+inline void narrow(__tag_rect& rect, const __tag_rect& other) {
+    rect = {std::max(rect.left, other.left), std::max(rect.top, other.top), std::min(rect.right, other.right), std::min(rect.bottom, other.bottom)};
 }
 
 struct faceInfo {

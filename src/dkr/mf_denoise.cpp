@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "dkr/camera_mode.h"
+#include "dkr/mfdenoise.h"
 #include "dkr/run_brivex.h"
 #include "dkr/stand_ins.h"
 

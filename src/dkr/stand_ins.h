@@ -13,9 +13,6 @@ inline int first_frame_alone(_tag_RAWImage& frame, const GainPlanes& shading, co
     copy_samples(frame, merged);
     return ok;
 }
-inline int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam&, const effect_param&, KVIMOFFSCREEN& output) {
-    return first_frame_alone(MFArray[0], shading, output);
-}
 inline int run_raw_mf(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam&, KVIMOFFSCREEN& output) {
     return first_frame_alone(MFArray[0], shading, output);
 }

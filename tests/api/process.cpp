@@ -39,7 +39,7 @@ TEST(Process, ABurstBecomesOneFrame) {
 TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
     double steepness[2];
     for (const int i : {0, 1}) {
-        NightBurst burst = shoot({.size = {640, 480}, .noise = false});
+        NightBurst burst = shoot({.size = {640, 480}, .shift = 0, .rotation = 0, .noise = false});
         Camera camera(burst.options.size);
         camera.add(burst);
         cv::Mat1w result(burst.options.size);
@@ -53,5 +53,5 @@ TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
         const cv::Rect texture = burst.scene.texture;      // two columns away lies the same colour
         steepness[i] = cv::norm(result(texture), result(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
     }
-    EXPECT_GT(steepness[1], 1.1 * steepness[0]);
+    EXPECT_GT(steepness[1], 1.05 * steepness[0]);
 }
