@@ -49,7 +49,9 @@ struct Hooks {
 constexpr size_t alignment = 32, room = alignment + sizeof(void*);   // the raw address lies before the block
 
 struct Allocator : cv::MatAllocator {
-    cv::UMatData* allocate(int, const int*, int, void*, size_t*, cv::AccessFlag, cv::UMatUsageFlags) const override { return nullptr; }
+    cv::UMatData* allocate(int, const int*, int, void*, size_t*, cv::AccessFlag, cv::UMatUsageFlags) const override {
+        return nullptr;
+    }
     bool allocate(cv::UMatData*, cv::AccessFlag, cv::UMatUsageFlags) const override { return false; }
     void deallocate(cv::UMatData* data) const override {
         qm::fastFree(data->origdata);

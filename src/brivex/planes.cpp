@@ -59,7 +59,8 @@ int sharpest_of(const qm_brivex_work& work, int frames) {
 
 brivex_clamp_body to_working_scale(const qm_brivex_work& work) {
     const double scale = double(working_white) / (work.whitelevel - work.blacklevel);
-    return {work.blacklevel, {work.wbgain[0] * scale, work.wbgain[1] * scale, work.wbgain[2] * scale}, -working_white, working_white};
+    const double gains[] = {scale * work.wbgain[0], scale * work.wbgain[1], scale * work.wbgain[2]};
+    return {work.blacklevel, gains, -working_white, working_white};
 }
 
 void brivex_luminary(qm_brivex_work& work) {

@@ -26,7 +26,8 @@ int mark_inliers(const RansacParams& params, Points from, Points to, const cv::M
     int count = 0;
     for (size_t i = 0; i < from.size(); ++i) {
         const float x = from[i].x, y = from[i].y, w = h(2, 0) * x + h(2, 1) * y + 1;
-        const float dx = (h(0, 0) * x + h(0, 1) * y + h(0, 2)) / w - to[i].x, dy = (h(1, 0) * x + h(1, 1) * y + h(1, 2)) / w - to[i].y;
+        const float dx = (h(0, 0) * x + h(0, 1) * y + h(0, 2)) / w - to[i].x;
+        const float dy = (h(1, 0) * x + h(1, 1) * y + h(1, 2)) / w - to[i].y;
         mask[i] = dx * dx + dy * dy <= params.threshold * params.threshold;
         count += mask[i];
     }
@@ -46,7 +47,9 @@ bool brivex_check_subset(Points from, Points to) {
     if (on_a_line(from) || on_a_line(to)) return false;
     if (from.size() != 4) return true;
     constexpr size_t triples[4][3] = {{0, 1, 2}, {1, 2, 3}, {0, 2, 3}, {0, 1, 3}};
-    const auto mirrored = [&](const size_t (&t)[3]) { return turn(from[t[0]], from[t[1]], from[t[2]]) * turn(to[t[0]], to[t[1]], to[t[2]]) < 0; };
+    const auto mirrored = [&](const size_t (&t)[3]) {
+        return turn(from[t[0]], from[t[1]], from[t[2]]) * turn(to[t[0]], to[t[1]], to[t[2]]) < 0;
+    };
     const auto count = std::ranges::count_if(triples, mirrored);
     return count == 0 || count == 4;
 }

@@ -51,7 +51,7 @@ struct Level {
     cv::Mat plain, gained, weight;
 };
 
-Level exposures(InS16 luma, int dgain, cv::Mat& block) {
+Level exposures(InS16 luma, int dgain, const cv::Mat& block) {
     std::array<int16_t, white + 1> gained, weight;
     for (int l = 0; l <= white; ++l) {
         gained[size_t(l)] = encoded[size_t(std::min((dgain * l) >> 12, white))];
@@ -59,7 +59,8 @@ Level exposures(InS16 luma, int dgain, cv::Mat& block) {
         const double share = double(gained[size_t(l)]) / white > 0.9 ? 1 : shown < 0.1 ? 0 : (shown - 0.1) * 0.12;
         weight[size_t(l)] = int16_t(std::lrint(share * one));
     }
-    Level level = {block.rowRange(0, luma.rows), block.rowRange(luma.rows, 2 * luma.rows), block.rowRange(2 * luma.rows, 3 * luma.rows)};
+    const auto part = [&](int i) { return block.rowRange(i * luma.rows, (i + 1) * luma.rows); };
+    const Level level = {part(0), part(1), part(2)};
     const OutS16 plain_out = level.plain, gained_out = level.gained, weight_out = level.weight;
     each_sample(luma.size(), [&](int y, int x) {
         const size_t l = size_t(luma(y, x));
@@ -153,12 +154,15 @@ void brivex_tone_pipeline(brivex_tone_state& state) {
     if (state.verbose & 1) qm::printf(0, "%-40sdgain = %f\n", "│ │", gain);
     finish_step(state, true, "autogain");
 
-    cv::Mat block = state.scratch ? cv::Mat(4 * half.height, half.width, CV_16SC1, state.scratch) : qm::matrix(4 * half.height, half.width, CV_16SC1);
+    // The finest level's images, and afterwards the gains.
+    const cv::Mat block = state.scratch ? cv::Mat(4 * half.height, half.width, CV_16SC1, state.scratch)
+                                        : qm::matrix(4 * half.height, half.width, CV_16SC1);
     std::vector<Level> levels = {exposures(luma, state.dgain, block)};
     const int count = int(std::bit_width(unsigned(std::min(whole.width, whole.height) / 32)));
     for (int i = 1; i < count; ++i) {
         Level next;
-        for (const auto image_of : {&Level::plain, &Level::gained, &Level::weight}) cv::pyrDown(levels.back().*image_of, next.*image_of);
+        for (const auto image_of : {&Level::plain, &Level::gained, &Level::weight})
+            cv::pyrDown(levels.back().*image_of, next.*image_of);
         levels.push_back(next);
     }
     finish_step(state, true, "exposure");

@@ -66,8 +66,8 @@ void brivex_weight_body::brivex_weight_frame(size_t i) const {
             double difference = distance(place, frame, there);
             if (transformed && mean <= dark) {   // noise misleads the matching here: the frame's transform is the better guess
                 const double x = place.x + 8, y = place.y + 8, q = 1 / (h(2, 2) + h(2, 0) * x + h(2, 1) * y);
-                const double dx = q * (h(0, 2) + h(0, 0) * x + h(0, 1) * y) - x, dy = q * (h(1, 2) + h(1, 0) * x + h(1, 1) * y) - y;
-                const double far_x = place.x + std::rint(dx), far_y = place.y + std::rint(dy);
+                const double far_x = place.x + std::rint(q * (h(0, 2) + h(0, 0) * x + h(0, 1) * y) - x);
+                const double far_y = place.y + std::rint(q * (h(1, 2) + h(1, 0) * x + h(1, 1) * y) - y);
                 if (far_x >= 0 && far_x <= frame.cols - 16 && far_y >= 0 && far_y <= frame.rows - 16) {
                     const cv::Point predicted{int(far_x), int(far_y)};
                     const double other = distance(place, frame, predicted);

@@ -11,7 +11,8 @@
 // What clients do differently is in their rules:
 //
 //     struct Rules {
-//         template <int tile> static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch);
+//         template <int tile>
+//         static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch);
 //         static int cells_given(int tile);         // how many cells a side get a tile's shift
 //         // What follows the last tile of a row, for its neighbours: the next row's first one, or, at coarse levels,
 //         // as many tiles without a shift as the finest level's rows are longer.
@@ -52,7 +53,8 @@ inline std::vector<MatchLevel> match_levels(cv::Size size, int tile) {
 
 template <class Rules> class TileMatcher {
 public:
-    TileMatcher(const cv::Mat& reference, int tile) : levels_(match_levels(reference.size(), tile)), reference_(pyramid(reference)) {}
+    TileMatcher(const cv::Mat& reference, int tile)
+        : levels_(match_levels(reference.size(), tile)), reference_(pyramid(reference)) {}
 
     cv::Size cells() const { return {levels_[0].cols / 8 - 1, levels_[0].rows / 8 - 1}; }
     int first_direction() const { return levels_.size() % 2 ? -1 : 1; }
@@ -183,8 +185,9 @@ private:
         const int tile = levels_[0].tile, across = tile / 8, given = Rules::cells_given(tile);
         for (int r = 0; r < cells.rows; ++r)
             for (int c = 0; c < cells.cols; ++c) {
-                const bool covered = r % across < given && c % across < given && r / across < tiles.shifts.rows && c / across < tiles.shifts.cols;
-                cells(r, c) = covered ? tiles.shifts(r / across, c / across) : cv::Point();
+                const int ty = r / across, tx = c / across;
+                const bool covered = r % across < given && c % across < given && ty < tiles.shifts.rows && tx < tiles.shifts.cols;
+                cells(r, c) = covered ? tiles.shifts(ty, tx) : cv::Point();
             }
     }
 

@@ -18,7 +18,8 @@ public:
         require(frames.size() <= size_t{QM_BRIVEX_MaxInput}, bad_argument);
         require(qm_brivex_initialize(&md) == ok, no_memory);
         qm_brivex_set_num_threads(-1);
-        for (size_t i = 0; i < frames.size(); ++i) convertRaw2Kvim(samples(frames[i]), &md.input[i], frames[i].bayer, frames[i].bitDepth);
+        for (size_t i = 0; i < frames.size(); ++i)
+            convertRaw2Kvim(samples(frames[i]), &md.input[i], frames[i].bayer, frames[i].bitDepth);
         const _tag_RAWImage& first = frames[0];
         md.count = int32_t(frames.size());
         md.idxref = 0;
@@ -61,7 +62,8 @@ void tune(qm_brivex_param& md, float total_gain) {
 }
 }
 
-int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool spatial, TenebraInitParam& setup, KVIMOFFSCREEN& output) {
+int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool spatial, TenebraInitParam& setup,
+               KVIMOFFSCREEN& output) {
     return guarded([&] {
         PerfTimer timer("run_brivex");
         const LibVersion version = qm_brivex_get_version();

@@ -13,6 +13,7 @@
 
 // spatial: merges samples, else frequencies. The result is also in the output's plane, without lens shading and black
 // level.
-int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool spatial, TenebraInitParam& setup, KVIMOFFSCREEN& output);
+int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool spatial, TenebraInitParam& setup,
+               KVIMOFFSCREEN& output);
 
 int brivex_fuse_frames(std::vector<_tag_RAWImage>& frames, bool spatial, TenebraInitParam& setup);

@@ -42,8 +42,10 @@ TEST(Brivex, FindsTheColoursOfEveryPatternAndSize) {
             EXPECT_GT(crop.right - crop.left, 180);
             const int red = site_of(pattern, channel_r), clipped = shots.black + (shots.white - shots.black + 1) / 2;
             for (int y = crop.top; y < crop.bottom; ++y)
-                for (int x = crop.left; x < crop.right; ++x)
-                    ASSERT_NEAR(frame(y, x), 2 * (y & 1) + (x & 1) == red ? clipped : 15000, 1) << pattern << ' ' << rest << ' ' << y << ' ' << x;
+                for (int x = crop.left; x < crop.right; ++x) {
+                    const int site = 2 * (y & 1) + (x & 1);
+                    ASSERT_NEAR(frame(y, x), site == red ? clipped : 15000, 1) << pattern << ' ' << rest << ' ' << y << ' ' << x;
+                }
         }
 }
 
@@ -158,7 +160,8 @@ TEST(Brivex, RefusesBeforeItTouchesAFrame) {
 
 TEST(Brivex, CameraModesRaiseTheGain) {
     const struct { int mode; float lux, isp, sensor; } cases[] = {
-        {4224, 500, 2, 0.04f}, {4224, 300, 1, 0.04f}, {4224, 99, 1, 4}, {4100, 600, 3, 4}, {4100, 450, 1, 4}, {1164, 450, 1.5f, 4}, {1164, 99, 1, 4}, {515, 600, 1, 4}};
+        {4224, 500, 2, 0.04f}, {4224, 300, 1, 0.04f}, {4224, 99, 1, 4}, {4100, 600, 3, 4},
+        {4100, 450, 1, 4}, {1164, 450, 1.5f, 4}, {1164, 99, 1, 4}, {515, 600, 1, 4}};
     for (const auto& c : cases) {
         Shots shots({.count = 1, .size = {64, 64}});
         shots.md.stepmask = 0;

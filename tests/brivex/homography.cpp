@@ -69,11 +69,14 @@ TEST(Transforms, PlaceDarkBlocks) {
     EXPECT_GT(placed[1], 0.9);
 }
 
-TEST(Transforms, AFlatReferenceHasNone) {
+TEST(Transforms, AFlatSceneHasNone) {
     Shots shots({.count = 2, .size = {400, 300}});
     for (cv::Mat1w& frame : shots.frames) frame.setTo(3000);
-    EXPECT_EQ(qm_brivex_run(&shots.md), 0);
-    EXPECT_LE(cv::norm(shots.frames[0], cv::Mat1w(300, 400, uint16_t(3000)), cv::NORM_INF), 1);
+    qm_brivex_work work = shots.work();
+    brivex_prepare(work);
+    brivex_luminary(work);
+    brivex_homography(work);
+    EXPECT_EQ(work.homography[1](2, 2), -1);
 }
 
 TEST(Ransac, FindsWhatMostPairsAgreeOn) {
@@ -101,7 +104,8 @@ TEST(Ransac, FindsWhatMostPairsAgreeOn) {
 }
 
 TEST(Ransac, SamplesMustNotBeMirrored) {
-    const std::vector<cv::Point2f> square = {{0, 0}, {9, 0}, {9, 9}, {0, 9}}, mirrored = {{0, 0}, {0, 9}, {9, 9}, {9, 0}}, crossed = {{0, 0}, {9, 0}, {0, 9}, {9, 9}};
+    const std::vector<cv::Point2f> square = {{0, 0}, {9, 0}, {9, 9}, {0, 9}}, mirrored = {{0, 0}, {0, 9}, {9, 9}, {9, 0}};
+    const std::vector<cv::Point2f> crossed = {{0, 0}, {9, 0}, {0, 9}, {9, 9}};
     EXPECT_TRUE(brivex_check_subset(square, square));
     EXPECT_TRUE(brivex_check_subset(square, mirrored));   // all of it: seen from behind
     EXPECT_FALSE(brivex_check_subset(square, crossed));

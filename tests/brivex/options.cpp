@@ -49,7 +49,8 @@ TEST(Brivex, FrequenciesMergeToo) {
 }
 
 TEST(Brivex, TheReferenceIsTheCallersOrTheSharpest) {
-    const struct { int asked, sharp, used; } cases[] = {{0, 1, 0}, {3, 1, 3}, {7, 1, 4}, {-5, 1, 2}, {-9, 1, 2}, {-4, 3, 3}, {-4, 4, 4}, {-1, 1, 1}, {-1, 4, 0}};
+    const struct { int asked, sharp, used; } cases[] = {
+        {0, 1, 0}, {3, 1, 3}, {7, 1, 4}, {-5, 1, 2}, {-9, 1, 2}, {-4, 3, 3}, {-4, 4, 4}, {-1, 1, 1}, {-1, 4, 0}};
     for (const auto& c : cases) {
         Shots shots({.size = {400, 300}});
         for (int i = 0; i < 5; ++i) {   // flat squares of its own number in each frame
@@ -93,8 +94,10 @@ TEST(Brivex, LensShadingKnowsItsColours) {
         shots.md.lsctable.i32Height = 13;
         shots.md.stepmask = step_lens_shading;
         EXPECT_EQ(qm_brivex_run(&shots.md), 0);
-        for (int site = 0; site < 4; ++site)
-            EXPECT_NEAR(shots.frames[0](70 + row_of(site), 90 + column_of(site)), shots.black + 1000 * (channel_at(pattern, site) + 1), 2) << pattern << ' ' << site;
+        for (int site = 0; site < 4; ++site) {
+            const int gain = channel_at(pattern, site) + 1;
+            EXPECT_NEAR(shots.frames[0](70 + row_of(site), 90 + column_of(site)), shots.black + 1000 * gain, 2) << pattern << site;
+        }
     }
 }
 

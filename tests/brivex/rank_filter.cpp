@@ -11,15 +11,17 @@ TYPED_TEST_SUITE(RankFilter, Samples);
 
 TYPED_TEST(RankFilter, AgreesWithThePlainWindow) {
     using Cell = cv::Vec<TypeParam, 2>;   // two channels, which mustn't mix
+    constexpr int radii[][2] = {{1, 1}, {10, 3}, {0, 5}, {5, 0}, {-1, 2}, {2, -1}};
     std::mt19937 random(1);
     for (const cv::Size size : {cv::Size(1, 1), cv::Size(1, 9), cv::Size(23, 4), cv::Size(31, 17)})
-        for (const auto& radius : {std::array{1, 1}, std::array{10, 3}, std::array{0, 5}, std::array{5, 0}, std::array{-1, 2}, std::array{2, -1}})
+        for (const auto& radius : radii)
             for (const int flags : {0, 1, 2, 3}) {
                 cv::Mat_<Cell> in(size), out, expected(size);
+                constexpr double least = std::numeric_limits<TypeParam>::lowest(), most = std::numeric_limits<TypeParam>::max();
                 for (Cell& cell : in)
                     for (int c = 0; c < 2; ++c) {   // the whole range: signs matter
                         const double share = double(random() % 1001) / 1000;
-                        cell[c] = TypeParam(double(std::numeric_limits<TypeParam>::lowest()) * (1 - share) + double(std::numeric_limits<TypeParam>::max()) * share);
+                        cell[c] = TypeParam(least * (1 - share) + most * share);
                     }
                 const bool copied = radius[0] == 0 || radius[1] == 0;
                 const int rx = copied ? 0 : std::max(radius[0], 0), ry = copied ? 0 : std::max(radius[1], 0);
@@ -28,13 +30,14 @@ TYPED_TEST(RankFilter, AgreesWithThePlainWindow) {
                         Cell best = in(y, x);
                         for (int v = std::max(y - ry, 0); v <= std::min(y + ry, size.height - 1); ++v)
                             for (int u = std::max(x - rx, 0); u <= std::min(x + rx, size.width - 1); ++u)
-                                for (int c = 0; c < 2; ++c) best[c] = flags & 1 ? std::min(best[c], in(v, u)[c]) : std::max(best[c], in(v, u)[c]);
+                                for (int c = 0; c < 2; ++c)
+                                    best[c] = flags & 1 ? std::min(best[c], in(v, u)[c]) : std::max(best[c], in(v, u)[c]);
                         expected(y, x) = best;
                     }
-                qm::minMaxFilter(in, out, {radius[0], radius[1]}, flags);
+                qm::minMaxFilter(in, out, radius, flags);
                 EXPECT_EQ(cv::norm(out, expected, cv::NORM_INF), 0) << size << ' ' << radius[0] << ' ' << radius[1] << ' ' << flags;
                 const void* const buffer = in.data;
-                qm::minMaxFilter(in, in, {radius[0], radius[1]}, flags);
+                qm::minMaxFilter(in, in, radius, flags);
                 EXPECT_EQ(cv::norm(in, expected, cv::NORM_INF), 0);
                 EXPECT_EQ(in.data, buffer);
             }

@@ -82,7 +82,8 @@ TEST(TileMatcher, LevelsHalveUntilTheShortSideIsBelow512) {
 }
 
 TEST(TileMatcher, FindsHowFarAFrameMoved) {
-    const struct { cv::Size size; cv::Point shift; } cases[] = {{{648, 520}, {-12, 8}}, {{1096, 1032}, {31, -29}}, {{300, 136}, {3, -2}}, {{300, 136}, {0, 0}}};
+    const struct { cv::Size size; cv::Point shift; } cases[] = {
+        {{648, 520}, {-12, 8}}, {{1096, 1032}, {31, -29}}, {{300, 136}, {3, -2}}, {{300, 136}, {0, 0}}};
     for (const auto& c : cases)
         for (const int tile : {16, 32, 64}) {
             EXPECT_GT(found<Squares>(c.size, c.shift, tile), 0.99) << c.size << c.shift << tile;

@@ -8,11 +8,9 @@
 
 namespace {
 struct Merge {
-    explicit Merge(int frames) : burst(shoot({.ev = std::vector<float>(size_t(frames), 0.0f), .isp_gain = 2})), gains(burst.frames[0].size()) {
-        for (size_t i = 0; i < burst.frames.size(); ++i) {
-            if (i) burst.frames[i] = burst.frames[i].clone();   // frames stay apart, whatever a run does to them
-            MFArray.push_back(burst.raw(i));
-        }
+    explicit Merge(int frames)
+        : burst(shoot({.ev = std::vector<float>(size_t(frames), 0.0f), .isp_gain = 2})), gains(burst.frames[0].size()) {
+        for (size_t i = 0; i < burst.frames.size(); ++i) MFArray.push_back(burst.raw(i));
         taken = burst.frames[0].clone();
         setup.croprect = {0, 0, taken.cols, taken.rows};
         _tag_NOR_LenshadingTable lsc = burst.lens_shading();
