@@ -10,7 +10,7 @@
 //
 // The result is as bright as the frames times the ISP gain. It lies inside croprect; around it frame 0 stays as it
 // was. Frame 1 gets a copy of the fused frame, and the other frames are work memory: their samples are lost. A run
-// that is refused, with status 2, leaves all frames alone.
+// that is refused, with status 2, leaves all frames alone; one that finds no memory for the fusion leaves frame 0.
 #pragma once
 #include <cstdint>
 
@@ -56,7 +56,8 @@ struct qm_brivex_param {
     int32_t cameramode = 0;
     int32_t facecnt = 0;
     int32_t count = -4;                   // frames: 1 .. 16. Afterwards: how many were fused
-    int32_t idxref = -4;                  // the reference; −1 − n: the sharpest of the first n + 1 frames, while there are more
+    int32_t idxref = -4;                  // the reference; −k: the sharpest of the first k + 1 frames,
+                                          // or the middle one when there are no more than k
     KVIMOFFSCREEN input[QM_BRIVEX_MaxInput] = {};
     __tag_rect croprect = {};
     KVIMOFFSCREEN lsctable = {};          // lens shading: a grid of float gains, planes R, G, G, B
