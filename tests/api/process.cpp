@@ -34,6 +34,13 @@ TEST(Process, ABurstBecomesOneFrame) {
     EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr), ok);
     EXPECT_GT(crop.right - crop.left, 500);
     EXPECT_GT(cv::mean(result)[0], 100);
+
+    // The middle of the lamp is darker than the rest; the brightest exposures don't show it.
+    const cv::Rect lamp = burst.scene.lamp;
+    const cv::Rect middle(lamp.x + lamp.width * 3 / 8, lamp.y + lamp.height * 3 / 8, lamp.width / 4, lamp.height / 4);
+    const cv::Rect side(lamp.x + lamp.width / 10, middle.y, lamp.width / 10, middle.height);
+    ASSERT_GT(cv::mean(burst.clean[0](middle))[0], 0.98 * cv::mean(burst.clean[0](side))[0]);
+    EXPECT_LT(cv::mean(result(middle))[0], 0.85 * cv::mean(result(side))[0]);
 }
 
 TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
