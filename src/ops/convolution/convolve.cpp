@@ -8,6 +8,12 @@
 #include "ops/frame/vector.h"
 
 namespace {
+// Four output channels by 24 columns fill the registers of x86 and of Arm alike. A depthwise convolution has only one
+// channel to share a sample with, so it takes more columns.
+constexpr int block = 4;
+template <class T> constexpr int vectors = 96 / int(sizeof(T)) / lanes<T>;
+template <class T> constexpr int row_vectors = 320 / int(sizeof(T)) / lanes<T>;
+
 // How an axis looks after staging. Sample s of phase p is input sample `first output's lowest + s · stride + p`.
 struct Staged {
     explicit Staged(const Axis& a) : lowest(std::min(0, (a.taps - 1) * a.spacing)), stride(a.stride) {
@@ -34,14 +40,16 @@ constexpr size_t region_budget = 256 << 10;   // bytes
 template <class T> Region plan(const Convolution<T>& c, const Staged& down, const Staged& across) {
     Region r = {c.rows.out, c.columns.out, c.depthwise ? 1 : c.in_channels, 0, 0, 0, 0, 0};
     const auto bytes = [&] {
-        return sizeof(T) * size_t(r.channels) * size_t(down.phases * down.samples(r.rows)) * size_t(across.phases * across.samples(r.columns));
+        return sizeof(T) * size_t(r.channels) * size_t(down.phases * down.samples(r.rows)) *
+               size_t(across.phases * across.samples(r.columns));
     };
     while (r.rows > 1 && bytes() > region_budget) r.rows = (r.rows + 1) / 2;
     while (r.columns > 96 && bytes() > region_budget) r.columns = (r.columns + 1) / 2;
     r.row = across.phases * across.samples(r.columns);
     r.phase_row = r.row * down.samples(r.rows);
     r.plane = r.phase_row * down.phases;
-    r.samples = size_t(r.plane * r.channels) + size_t(lanes<T>);      // the last vector may read past the last row
+    const int beyond = row_vectors<T> * lanes<T>;                    // the last tile may read past the last row
+    r.samples = size_t(r.plane * r.channels + beyond);
     r.taps = size_t(r.channels) * size_t(c.rows.taps) * size_t(c.columns.taps);
     return r;
 }
@@ -50,8 +58,10 @@ constexpr size_t align16(size_t n) { return (n + 15) / 16 * 16; }
 
 // Copies what the outputs from (y0, x0) on read, of some channels.
 template <class T>
-void stage(const Convolution<T>& c, const Staged& down, const Staged& across, const Region& r, int y0, int x0, const T* in, T* copy) {
-    const int top = c.rows.origin + y0 * c.rows.stride + down.lowest, left = c.columns.origin + x0 * c.columns.stride + across.lowest;
+void stage(const Convolution<T>& c, const Staged& down, const Staged& across, const Region& r, int y0, int x0, const T* in,
+           T* copy) {
+    const int top = c.rows.origin + y0 * c.rows.stride + down.lowest,
+              left = c.columns.origin + x0 * c.columns.stride + across.lowest;
     const int height = down.samples(r.rows), width = across.samples(r.columns);
     for (int q = 0; q < across.phases; ++q) {
         const BorderedRow<T> row(c.columns.in, left + q, c.columns.stride, width, c.border, c.border_value);
@@ -81,8 +91,8 @@ void fill_taps(const Convolution<T>& c, const Staged& down, const Staged& across
 // registers; the unrolled loops are what keeps them there.
 #define UNROLLED _Pragma("GCC unroll 32")
 template <class T, int channels, int vectors, class Place>
-[[gnu::always_inline]] inline void tile(const T* weights, ptrdiff_t weight_row, const int32_t* taps, int count, const T* bias, const Place& from, T* const* to,
-          ptrdiff_t out_plane) {
+[[gnu::always_inline]] inline void tile(const T* weights, ptrdiff_t weight_row, const int32_t* taps, int count,
+                                        const T* bias, const Place& from, T* const* to, ptrdiff_t out_plane) {
     Vector<T> sum[channels][vectors];
     UNROLLED for (int c = 0; c < channels; ++c) {
         const Vector<T> start = splat(bias ? bias[c] : T(0));
@@ -101,12 +111,6 @@ template <class T, int channels, int vectors, class Place>
         UNROLLED for (int v = 0; v < vectors; ++v) store(sum[c][v], to[v] + c * out_plane);
 }
 
-// Four output channels by 24 columns fill the registers of x86 and of Arm alike. A depthwise convolution has only one
-// channel to share a sample with, so it takes more columns, from a single row.
-constexpr int block = 4;
-template <class T> constexpr int vectors = 96 / int(sizeof(T)) / lanes<T>;
-template <class T> constexpr int row_vectors = 320 / int(sizeof(T)) / lanes<T>;
-
 template <class T, int count> struct Scattered {
     explicit Scattered(const T* const* places) { UNROLLED for (int v = 0; v < count; ++v) at[v] = places[v]; }
     const T* operator()(int v) const { return at[v]; }
@@ -117,79 +121,148 @@ template <class T> struct Adjacent {
     const T* start;
 };
 
-// Places of outputs, gathered until they fill a tile.
+// Vectors of outputs side by side.
+template <class T, int count> struct Places {
+    explicit Places(T* to) { UNROLLED for (int v = 0; v < count; ++v) at[v] = to + v * lanes<T>; }
+    T* at[count];
+};
+
+// One region of outputs, and the samples for them.
+template <class T> struct Job {
+    const Convolution<T>& c;
+    const Region& region;
+    const int32_t* taps;
+    int count;                         // of taps
+    const T* copy;
+    T* out;                            // the region's first output
+
+    const T* weights(int channel) const { return c.weights + ptrdiff_t{channel} * count; }
+    const T* bias(int channel) const { return c.bias ? c.bias + channel : nullptr; }
+};
+
+// Visits the starts of the pieces that cover a row. The last piece is moved back to end with the row: what it works out
+// twice is the same both times, and nothing is written beyond the row's end.
+template <class Visit> void each_piece(int width, int piece, Visit&& visit) {
+    for (int x = 0; x < width; x += piece) visit(std::max(0, std::min(x, width - piece)));
+}
+
+// Row by row: vectors of outputs, from any rows, gathered until they fill a tile.
 template <class T> struct Batch {
     const T* from[vectors<T>];
     T* to[vectors<T>];
     int count = 0;
 };
 
-template <class T> struct Job {
-    const Convolution<T>& c;
-    const int32_t* taps;
-    int count;
-    // Outputs that don't lie side by side, or are fewer than a vector has lanes, take a way around.
-    bool direct;
+template <class T> struct RunBatch {
+    template <int channels, int count> static void run(const Job<T>& job, int channel, const Batch<T>& batch) {
+        tile<T, channels, count>(job.weights(channel), job.count, job.taps, job.count, job.bias(channel),
+                                 Scattered<T, count>(batch.from), batch.to, job.c.out_plane);
+    }
 };
 
-// Runs `body` on whole vectors, and brings their lanes to where the outputs lie.
-template <class T, int channels, int count, class Body> void by_way_of_a_copy(const Convolution<T>& c, T* const* to, Body&& body) {
-    T copy[channels][count][lanes<T>];
-    T* places[count];
-    for (int v = 0; v < count; ++v) places[v] = copy[0][v];
-    body(places, ptrdiff_t{count * lanes<T>});
-    const int used = std::min(lanes<T>, c.columns.out);
-    for (int i = 0; i < channels; ++i)
-        for (int v = 0; v < count; ++v)
-            for (int x = 0; x < used; ++x) to[v][i * c.out_plane + ptrdiff_t{x} * c.out_step] = copy[i][v][x];
+// Joined: short rows follow one another in the copy, so a vector may cover the end of one and the beginning of the next.
+// What lies between them is worked out and dropped. Outputs that aren't side by side go this way too.
+template <class T> struct RunJoined {
+    template <int channels, int count> static void run(const Job<T>& job, int channel, int place) {
+        constexpr int size = count * lanes<T>;
+        T result[channels][size];
+        tile<T, channels, count>(job.weights(channel), job.count, job.taps, job.count, job.bias(channel),
+                                 Adjacent<T>{job.copy + place}, Places<T, count>(result[0]).at, size);
+
+        const int row = int(job.region.row);
+        for (int i = 0, y = place / row, x = place % row; i < size && y < job.region.rows; i += row - x, x = 0, ++y) {
+            const int used = std::min(size - i, job.region.columns - x);
+            for (int c = 0; c < channels; ++c) {
+                T* const out = job.out + (channel + c) * job.c.out_plane + y * job.c.out_row +
+                               ptrdiff_t{x} * job.c.out_step;
+                for (int j = 0; j < used; ++j) out[ptrdiff_t{j} * job.c.out_step] = result[c][i + j];
+            }
+        }
+    }
+};
+
+// Calls Run::run<channels, count>, both known only now.
+template <class Run, class T, class... Arguments>
+void with_tile(int channels, int count, const Job<T>& job, int channel, const Arguments&... arguments) {
+    using Function = void (*)(const Job<T>&, int, const Arguments&...);
+    static constexpr auto functions = []<int... i>(std::integer_sequence<int, i...>) {
+        return std::array<Function, sizeof...(i)>{[](const Job<T>& j, int c, const Arguments&... a) {
+            Run::template run<i / vectors<T> + 1, i % vectors<T> + 1>(j, c, a...);
+        }...};
+    }(std::make_integer_sequence<int, block * vectors<T>>());
+    functions[size_t((channels - 1) * vectors<T> + count - 1)](job, channel, arguments...);
 }
 
-template <class T, int channels, int count> void run_tile(const Job<T>& job, const Batch<T>& batch, int channel) {
-    const auto run = [&](T* const* to, ptrdiff_t out_plane) {
-        tile<T, channels, count>(job.c.weights + ptrdiff_t{channel} * job.count, job.count, job.taps, job.count,
-                                 job.c.bias ? job.c.bias + channel : nullptr, Scattered<T, count>(batch.from), to, out_plane);
+template <class Run, class T, class Place> void each_channel(const Job<T>& job, int count, Place&& place) {
+    for (int channel = 0; channel < job.c.out_channels; channel += block)
+        with_tile<Run>(std::min(block, job.c.out_channels - channel), count, job, channel, place(channel));
+}
+
+int joined_samples(const Region& r) { return int((r.rows - 1) * r.row) + r.columns; }
+
+// Dropping samples and moving the others costs about as much as 20 taps.
+template <class T> bool joins_rows(const Convolution<T>& c, const Region& r) {
+    if (c.out_step != 1 || c.columns.out < lanes<T>) return true;
+    if (c.depthwise) return r.columns < 4 * lanes<T>;
+    const int64_t row_by_row = int64_t{r.rows} * ((r.columns + lanes<T> - 1) / lanes<T>),
+                  joined = (joined_samples(r) + lanes<T> - 1) / lanes<T>;
+    return row_by_row * int64_t(r.taps) > joined * int64_t(r.taps + 20);
+}
+
+template <class T> void run_region(const Job<T>& job, bool joined) {
+    const Region& r = job.region;
+    if (joined) {
+        const int samples = joined_samples(r);
+        for (int place = 0; place < samples; place += vectors<T> * lanes<T>)
+            each_channel<RunJoined<T>>(job, std::min(vectors<T>, (samples - place + lanes<T> - 1) / lanes<T>),
+                                       [&](int) { return place; });
+        return;
+    }
+    Batch<T> batch;
+    const auto flush = [&] {
+        each_channel<RunBatch<T>>(job, batch.count, [&](int channel) {
+            Batch<T> at = batch;
+            for (int v = 0; v < at.count; ++v) at.to[v] += channel * job.c.out_plane;
+            return at;
+        });
+        batch.count = 0;
     };
-    if (job.direct) run(batch.to, job.c.out_plane);
-    else by_way_of_a_copy<T, channels, count>(job.c, batch.to, run);
+    for (int y = 0; y < r.rows; ++y)
+        each_piece(r.columns, lanes<T>, [&](int x) {
+            batch.from[batch.count] = job.copy + y * r.row + x;
+            batch.to[batch.count] = job.out + y * job.c.out_row + x;
+            if (++batch.count == vectors<T>) flush();
+        });
+    if (batch.count) flush();
 }
 
-template <class T> using TileFunction = void (*)(const Job<T>&, const Batch<T>&, int channel);
-template <class T, int channels, int... v> constexpr auto tiles_of(std::integer_sequence<int, v...>) {
-    return std::array<TileFunction<T>, sizeof...(v)>{run_tile<T, channels, v + 1>...};
-}
-template <class T, int... c> constexpr auto all_tiles(std::integer_sequence<int, c...>) {
-    return std::array{tiles_of<T, c + 1>(std::make_integer_sequence<int, vectors<T>>())...};
+// Depthwise, one channel: its samples have just been staged.
+template <class T, int count> void run_rows(const Job<T>& job, int channel) {
+    const T *const weights = job.weights(channel), *const bias = job.bias(channel);
+    each_piece(job.region.columns, count * lanes<T>, [&](int x) {
+        const T* from = job.copy + x;
+        T* to = job.out + channel * job.c.out_plane + x;
+        for (int y = 0; y < job.region.rows; ++y, from += job.region.row, to += job.c.out_row)
+            tile<T, 1, count>(weights, 0, job.taps, job.count, bias, Adjacent<T>{from}, Places<T, count>(to).at, 0);
+    });
 }
 
-template <class T> void flush(const Job<T>& job, const Batch<T>& batch) {
-    static constexpr auto tiles = all_tiles<T>(std::make_integer_sequence<int, block>());
-    Batch<T> at = batch;
-    for (int channel = 0; channel < job.c.out_channels; channel += block) {
-        const int channels = std::min(block, job.c.out_channels - channel);
-        tiles[size_t(channels - 1)][size_t(batch.count - 1)](job, at, channel);
-        for (int v = 0; v < batch.count; ++v) at.to[v] += block * job.c.out_plane;
+template <class T> void run_depthwise(const Job<T>& job, int channel, bool joined) {
+    if (joined) {
+        for (int place = 0; place < joined_samples(job.region); place += row_vectors<T> * lanes<T>)
+            RunJoined<T>::template run<1, row_vectors<T>>(job, channel, place);
+        return;
     }
-}
-
-template <class T, int count> void run_rows(const Job<T>& job, int channel, const T* from, ptrdiff_t row, T* to, int rows) {
-    const T* const weights = job.c.weights + ptrdiff_t{channel} * job.count;
-    const T* const bias = job.c.bias ? job.c.bias + channel : nullptr;
-    for (; rows > 0; --rows, from += row, to += job.c.out_row) {
-        T* places[count];
-        for (int v = 0; v < count; ++v) places[v] = to + v * lanes<T> * job.c.out_step;
-        const auto run = [&](T* const* at, ptrdiff_t) { tile<T, 1, count>(weights, 0, job.taps, job.count, bias, Adjacent<T>{from}, at, 0); };
-        if (job.direct) run(places, 0);
-        else by_way_of_a_copy<T, 1, count>(job.c, places, run);
-    }
-}
-template <class T, int... v> constexpr auto row_tiles(std::integer_sequence<int, v...>) {
-    return std::array<void (*)(const Job<T>&, int, const T*, ptrdiff_t, T*, int), sizeof...(v)>{run_rows<T, v + 1>...};
-}
-
-// Visits the starts of the pieces that cover a row. The last piece is moved back to end with the row: what it works out
-// twice is the same both times, and nothing is written beyond the row's end.
-template <class Visit> void each_piece(int width, int piece, Visit&& visit) {
-    for (int x = 0; x < width; x += piece) visit(std::max(0, std::min(x, width - piece)));
+    static constexpr auto functions = []<int... i>(std::integer_sequence<int, i...>) {
+        return std::array{run_rows<T, i + 1>...};
+    }(std::make_integer_sequence<int, row_vectors<T>>());
+    // As few pieces as cover a row, without much in common between them.
+    int count, pieces = 0;
+    do {
+        ++pieces;
+        count = (job.region.columns + pieces * lanes<T> - 1) / (pieces * lanes<T>);
+    } while (count > row_vectors<T> || count * lanes<T> > job.region.columns);
+    functions[size_t(count - 1)](job, channel);
 }
 }
 
@@ -205,32 +278,18 @@ template <class T> void convolve(const Convolution<T>& c, void* staging) {
     int32_t* const taps = static_cast<int32_t*>(staging);
     T* const copy = reinterpret_cast<T*>(static_cast<std::byte*>(staging) + align16(r.taps * sizeof(int32_t)));
     fill_taps(c, down, across, r, taps);
-    const Job<T> job = {c, taps, int(r.taps), c.out_step == 1 && c.columns.out >= lanes<T>};
-
-    const auto place = [&](int channel, int y, int x) { return c.out + channel * c.out_plane + y * c.out_row + ptrdiff_t{x} * c.out_step; };
+    const bool joined = joins_rows(c, r);
     each_piece(c.rows.out, r.rows, [&](int y0) {
         each_piece(c.columns.out, r.columns, [&](int x0) {
+            const Job<T> job = {c, r, taps, int(r.taps), copy, c.out + y0 * c.out_row + ptrdiff_t{x0} * c.out_step};
             if (!c.depthwise) {
                 stage(c, down, across, r, y0, x0, c.in, copy);
-                Batch<T> batch;
-                for (int y = 0; y < r.rows; ++y)
-                    each_piece(r.columns, lanes<T>, [&](int x) {
-                        batch.from[batch.count] = copy + y * r.row + x;
-                        batch.to[batch.count] = place(0, y0 + y, x0 + x);
-                        if (++batch.count < vectors<T>) return;
-                        flush(job, batch);
-                        batch.count = 0;
-                    });
-                if (batch.count) flush(job, batch);
+                run_region(job, joined);
                 return;
             }
-            static constexpr auto tiles = row_tiles<T>(std::make_integer_sequence<int, row_vectors<T>>());
-            const int count = std::clamp(r.columns / lanes<T>, 1, row_vectors<T>);
             for (int channel = 0; channel < c.out_channels; ++channel) {
                 stage(c, down, across, r, y0, x0, c.in + channel * c.in_plane, copy);
-                each_piece(r.columns, count * lanes<T>, [&](int x) {
-                    tiles[size_t(count - 1)](job, channel, copy + x, r.row, place(channel, y0, x0 + x), r.rows);
-                });
+                run_depthwise(job, channel, joined);
             }
         });
     });

@@ -39,7 +39,9 @@ template <class T> struct Convolution {
     bool depthwise = false;           // channel i of the output sees channel i of the input alone
 };
 
-inline Axis axis(int in, int out, int window, int stride, int dilation, int pad) { return {in, out, window, stride, dilation, -pad}; }
+inline Axis axis(int in, int out, int window, int stride, int dilation, int pad) {
+    return {in, out, window, stride, dilation, -pad};
+}
 
 template <class T> size_t staging_bytes(const Convolution<T>& c);
 template <class T> void convolve(const Convolution<T>& c, void* staging);
