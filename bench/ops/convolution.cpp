@@ -11,7 +11,8 @@ namespace {
 constexpr int rows = 64, columns = 6400, depth = 576, panel_rows = 4, panel = 96 / int(sizeof(float));
 
 struct MatrixProduct {
-    std::vector<float> a = std::vector<float>(size_t{rows} * depth, 0.5f), b = std::vector<float>(size_t{depth} * (columns + panel), 0.25f),
+    std::vector<float> a = std::vector<float>(size_t{rows} * depth, 0.5f),
+                       b = std::vector<float>(size_t{depth} * (columns + panel), 0.25f),
                        c = std::vector<float>(size_t{rows} * columns);
 
     void operator()() {
@@ -25,7 +26,8 @@ struct MatrixProduct {
                     _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v) sample[v] = load(s + v * lanes<float>);
                     _Pragma("GCC unroll 32") for (int i = 0; i < panel_rows; ++i) {
                         const Vector<float> weight = splat(w[i]);
-                        _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v) sum[i][v] = fused_add(weight, sample[v], sum[i][v]);
+                        _Pragma("GCC unroll 32") for (int v = 0; v < vectors; ++v)
+                            sum[i][v] = fused_add(weight, sample[v], sum[i][v]);
                     }
                 }
                 _Pragma("GCC unroll 32") for (int i = 0; i < panel_rows; ++i)
@@ -56,17 +58,27 @@ int main() {
         const int pad = s.window > 2 ? s.dilation * (s.window / 2) : 0, reach = s.dilation * (s.window - 1) + 1;
         const int out = (s.size + 2 * pad - reach) / s.stride + 1, inputs = s.depthwise ? 1 : s.channels;
         std::vector<float> in(size_t(s.channels * s.size * s.size), 1), result(size_t(s.out_channels * out * out));
-        std::vector<float> weights(size_t(s.out_channels * inputs * s.window * s.window), 0.5f), bias(size_t(s.out_channels));
-        Convolution<float> c = {
-            .in = in.data(), .in_channels = s.channels, .in_plane = s.size * s.size, .out = result.data(), .out_channels = s.out_channels,
-            .out_plane = out * out, .out_row = out, .weights = weights.data(), .bias = bias.data(),
-            .rows = axis(s.size, out, s.window, s.stride, s.dilation, pad), .columns = axis(s.size, out, s.window, s.stride, s.dilation, pad),
-            .depthwise = s.depthwise};
-        if (s.window == 1 && s.stride == 1) c.rows = axis(1, 1, 1, 1, 1, 0), c.columns = axis(out * out, out * out, 1, 1, 1, 0);
+        std::vector<float> weights(size_t(s.out_channels * inputs * s.window * s.window), 0.5f),
+            bias(size_t(s.out_channels));
+        Convolution<float> c = {.in = in.data(),
+                                .in_channels = s.channels,
+                                .in_plane = s.size * s.size,
+                                .out = result.data(),
+                                .out_channels = s.out_channels,
+                                .out_plane = out * out,
+                                .out_row = out,
+                                .weights = weights.data(),
+                                .bias = bias.data(),
+                                .rows = axis(s.size, out, s.window, s.stride, s.dilation, pad),
+                                .columns = axis(s.size, out, s.window, s.stride, s.dilation, pad),
+                                .depthwise = s.depthwise};
+        if (s.window == 1 && s.stride == 1)
+            c.rows = axis(1, 1, 1, 1, 1, 0), c.columns = axis(out * out, out * out, 1, 1, 1, 0);
         std::vector<std::byte> staging(staging_bytes(c));
         const double time = fastest([&] { convolve(c, staging.data()); }, 30), other = fastest(product, 10);
         const double products = double(s.out_channels) * out * out * inputs * s.window * s.window;
-        std::printf("%-28s %7.3f ms, %5.1f Gflop/s = %3.0f %% of a matrix product (%.1f)\n", s.name, time, 2e-6 * products / time,
-                    100 * products / time / (product.products() / other), 2e-6 * product.products() / other);
+        std::printf("%-28s %7.3f ms, %5.1f Gflop/s = %3.0f %% of a matrix product (%.1f)\n", s.name, time,
+                    2e-6 * products / time, 100 * products / time / (product.products() / other),
+                    2e-6 * product.products() / other);
     }
 }

@@ -14,7 +14,9 @@ void remove_extent(TarnNet* net, uint32_t i) {
     extent(net, net->free_count - 1).size += 8;   // the last one reaches up to the list, which is now shorter
 }
 
-std::span<TarnExtent> extents(TarnNet* net, const TarnFreeList& list) { return {at<TarnExtent>(net, list.storage), list.count}; }
+std::span<TarnExtent> extents(TarnNet* net, const TarnFreeList& list) {
+    return {at<TarnExtent>(net, list.storage), list.count};
+}
 
 // Moves the contents, `used` bytes, to new storage. 0: the block is full, and nothing has changed.
 uint32_t move_storage(TarnNet* net, uint32_t from, uint32_t used, uint32_t old_size, uint32_t new_size) {
@@ -185,7 +187,8 @@ void tarn_freelist_free(TarnNet* net, uint32_t list, uint32_t offset, uint32_t s
     size = round_up(size, 4);
     TarnFreeList& free = *at<TarnFreeList>(net, list);
     std::span<TarnExtent> all = extents(net, free);
-    const size_t i = size_t(std::find_if(all.begin(), all.end(), [&](const TarnExtent& e) { return e.offset >= offset; }) - all.begin());
+    const size_t i = size_t(
+        std::find_if(all.begin(), all.end(), [&](const TarnExtent& e) { return e.offset >= offset; }) - all.begin());
     const bool meets_next = i < all.size() && all[i].offset == offset + size;
     if (i > 0 && all[i - 1].offset + all[i - 1].size == offset) {
         all[i - 1].size += size;

@@ -41,7 +41,8 @@ struct TarnRuntimeTable {
     int (*run_external)(TarnNet*, void*, void*);
     int (*finalize_device)(TarnNet*);
     int (*set_external_flag)(TarnNet*, int32_t on);
-    int (*plan_partial_run)(TarnNet*, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs, uint32_t output_count);
+    int (*plan_partial_run)(TarnNet*, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
+                            uint32_t output_count);
     int (*version)(uint32_t out[4]);
 };
 static_assert(sizeof(TarnRuntimeTable) == 31 * sizeof(void*));

@@ -34,7 +34,9 @@ int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
 
     TarnLayer& layer = *at<TarnLayer>(net, layer_offset);
     const TarnKernelRecord* kernel = type->op_type == 0 ? op->cpu.real : nullptr;   // outputs: one for all data
-    const auto is_volume = [&](uint32_t tensor) { return tensor && at<TarnTensor>(net, tensor)->layout == TarnLayout::ncdhw; };
+    const auto is_volume = [&](uint32_t tensor) {
+        return tensor && at<TarnTensor>(net, tensor)->layout == TarnLayout::ncdhw;
+    };
     if (type->op_type != 0)
         for (const uint32_t output : entries(net, layer.outputs)) {
             TarnTensor& tensor = *at<TarnTensor>(net, output);
@@ -104,7 +106,8 @@ int open(TarnNet* net) {
     return status;
 }
 
-int create(TarnNet** out, TarnNet* net, uint32_t, const void*, uint32_t, void* workspace, uint32_t workspace_size, TarnNetConfig*) {
+int create(TarnNet** out, TarnNet* net, uint32_t, const void*, uint32_t, void* workspace, uint32_t workspace_size,
+           TarnNetConfig*) {
     const int status = !workspace && workspace_size ? int{tarn_bad_argument} : open(net);
     if (status) *out = nullptr;
     return status;
@@ -131,10 +134,17 @@ int create_with_workspace(TarnNet** out, TarnNet* net, uint32_t, const void*, ui
     return status;
 }
 
-TarnTensor* output_tensor(TarnNet* net, uint32_t i) {
-    TarnTensor* tensor = nullptr;
+// Of an output that isn't there: no scaling.
+TarnTensor output_tensor(TarnNet* net, uint32_t i) {
+    TarnTensor none = {}, *tensor = &none;
+    none.scale = 1;
     tarn_output_get_tensor(net, tarn_net_output_layer(net, i), &tensor);
-    return tensor;
+    return *tensor;
+}
+
+template <class Value> Value edge_value(TarnNet* net, uint32_t i, Value TarnInputLayer::*field, Value otherwise) {
+    const uint32_t layer = tarn_net_input_layer(net, i);
+    return layer ? at<TarnInputLayer>(net, layer)->*field : otherwise;
 }
 
 uint32_t query(const TarnNet* net, uint32_t key) {
@@ -146,7 +156,8 @@ uint32_t query(const TarnNet* net, uint32_t key) {
 template <auto find_layer, auto set> constexpr auto setter = [](TarnNet* net, uint32_t i, auto value) {
     if (const uint32_t layer = find_layer(net, i)) set(net, layer, value);
 };
-template <auto find_layer, auto get> constexpr auto dims_getter = [](TarnNet* net, uint32_t i, int32_t* dims, uint32_t count) {
+template <auto find_layer, auto get>
+constexpr auto dims_getter = [](TarnNet* net, uint32_t i, int32_t* dims, uint32_t count) {
     const uint32_t layer = find_layer(net, i);
     return layer ? get(net, layer, dims, count) : 0;
 };
@@ -163,16 +174,16 @@ const TarnRuntimeTable cpu_runtime_table = {
     .set_input_align = setter<input, tarn_input_set_align>,
     .set_input_type = setter<input, tarn_input_set_type>,
     .set_input_layout = setter<input, tarn_input_set_layout>,
-    .input_scale = [](TarnNet* net, uint32_t i) { return input(net, i) ? at<TarnInputLayer>(net, input(net, i))->scale : 1.0f; },
-    .input_zero_point = [](TarnNet* net, uint32_t i) { return input(net, i) ? at<TarnInputLayer>(net, input(net, i))->zero_point : 0u; },
+    .input_scale = [](TarnNet* net, uint32_t i) { return edge_value(net, i, &TarnInputLayer::scale, 1.0f); },
+    .input_zero_point = [](TarnNet* net, uint32_t i) { return edge_value(net, i, &TarnInputLayer::zero_point, 0u); },
     .set_output_data = setter<output, tarn_output_set_data>,
     .get_output_tensor = nullptr,
     .set_output_shape = setter<output, tarn_output_set_shape>,
     .set_output_align = setter<output, tarn_output_set_align>,
     .set_output_type = setter<output, tarn_output_set_type>,
     .set_output_layout = setter<output, tarn_output_set_layout>,
-    .output_scale = [](TarnNet* net, uint32_t i) { return output_tensor(net, i) ? output_tensor(net, i)->scale : 1.0f; },
-    .output_zero_point = [](TarnNet* net, uint32_t i) { return output_tensor(net, i) ? uint32_t(output_tensor(net, i)->zero_point) : 0u; },
+    .output_scale = [](TarnNet* net, uint32_t i) { return output_tensor(net, i).scale; },
+    .output_zero_point = [](TarnNet* net, uint32_t i) { return uint32_t(output_tensor(net, i).zero_point); },
     .reserved = [](TarnNet*, void*) -> int { return tarn_unsupported; },
     .create_with_workspace = create_with_workspace,
     .input_dims = dims_getter<input, tarn_input_get_dims>,

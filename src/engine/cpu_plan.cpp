@@ -61,7 +61,8 @@ int unbind(TarnNet* net, uint32_t, uint32_t tensor) {
 int finish(TarnNet* net, uint32_t net_state) {
     TarnCpuNetState& state = state_at(net, net_state);
     // The whole heap is this one block, so it's full exactly while the net holds it.
-    if (state.size && !net->workspace_heap.count) tarn_freelist_free(net, offsetof(TarnNet, workspace_heap), state.offset + 8, state.size);
+    if (state.size && !net->workspace_heap.count)
+        tarn_freelist_free(net, offsetof(TarnNet, workspace_heap), state.offset + 8, state.size);
     state.offset = 0;
     return 0;
 }
@@ -94,7 +95,8 @@ void tarn_layer_scratch_free(TarnNet* net, uint32_t net_state, uint32_t offset, 
 }
 
 uint32_t cpu_plan_block(TarnNet* net, uint32_t size) {
-    const uint32_t offset = tarn_layer_scratch_alloc(net, net->net_state, size), block = tarn_arena_alloc(net, sizeof(PlannedBlock));
+    const uint32_t offset = tarn_layer_scratch_alloc(net, net->net_state, size),
+                   block = tarn_arena_alloc(net, sizeof(PlannedBlock));
     if (!offset || !block) return 0;
     *at<PlannedBlock>(net, block) = {size, offset, 0};
     TarnArenaVector& blocks = *at<TarnArenaVector>(net, state_at(net, net->net_state).blocks);

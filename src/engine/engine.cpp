@@ -35,9 +35,12 @@ bool has_magic(const uint32_t (&version)[4]) { return std::equal(version, versio
 
 // What later code takes for granted: the header's own numbers lie inside the block.
 bool is_sound(const TarnNet& net) {
-    if (net.size < sizeof(TarnNet) || net.size % 8 || net.arena_start < sizeof(TarnNet) || net.arena_start % 8 || !net.free_count) return false;
+    if (net.size < sizeof(TarnNet) || net.size % 8 || net.arena_start < sizeof(TarnNet) || net.arena_start % 8 ||
+        !net.free_count)
+        return false;
     if (net.arena_start + 8 * uint64_t{net.free_count} > net.size) return false;
-    const TarnArenaVector* const lists[] = {&net.tensors, &net.inputs, &net.layers, &net.outputs, &net.scalar_ids, &net.scalar_values};
+    const TarnArenaVector* const lists[] = {&net.tensors, &net.inputs,     &net.layers,
+                                            &net.outputs, &net.scalar_ids, &net.scalar_values};
     return net.net_state < net.size && std::all_of(std::begin(lists), std::end(lists), [&](const TarnArenaVector* list) {
         return list->size <= list->capacity && list->offset + 4 * uint64_t{list->capacity} <= net.size;
     });
@@ -102,9 +105,15 @@ TarnRunConfig* Tarn_RunConfig_Init(TarnRunConfig* config, uint32_t size) {
     config->option2 = config->device_type = UINT32_MAX;
     return config;
 }
-int Tarn_RunConfig_SetOption1(TarnRunConfig* config, uint32_t value) { return store(config, &TarnRunConfig::option1, value); }
-int Tarn_RunConfig_SetOption2(TarnRunConfig* config, uint32_t value) { return store(config, &TarnRunConfig::option2, value); }
-int Tarn_RunConfig_SetDeviceType(TarnRunConfig* config, uint32_t value) { return store(config, &TarnRunConfig::device_type, value); }
+int Tarn_RunConfig_SetOption1(TarnRunConfig* config, uint32_t value) {
+    return store(config, &TarnRunConfig::option1, value);
+}
+int Tarn_RunConfig_SetOption2(TarnRunConfig* config, uint32_t value) {
+    return store(config, &TarnRunConfig::option2, value);
+}
+int Tarn_RunConfig_SetDeviceType(TarnRunConfig* config, uint32_t value) {
+    return store(config, &TarnRunConfig::device_type, value);
+}
 
 uint32_t Tarn_Net_GetHeaderSize() { return header_size; }
 
@@ -128,7 +137,8 @@ int Tarn_Net_CheckCompatible(const void* header, const void* weights, uint32_t v
     if (!header || !weights) return tarn_bad_argument;
     const TarnNet& net = *static_cast<const TarnNet*>(header);
     const TarnWeights& data = *static_cast<const TarnWeights*>(weights);
-    if (std::memcmp(net.version, data.version, sizeof net.version) != 0 || net.model_id != data.model_id) return tarn_mismatch;
+    if (std::memcmp(net.version, data.version, sizeof net.version) != 0 || net.model_id != data.model_id)
+        return tarn_mismatch;
     if (version) std::memcpy(version, net.version, sizeof net.version);
     return tarn_ok;
 }
@@ -177,7 +187,9 @@ int Tarn_Net_CreateEx(TarnNet** net, void* block, uint32_t block_size, const voi
 int Tarn_Net_Forward(TarnNet* net, const void* options) { return call(net, &Table::forward, tarn_unsupported, options); }
 int Tarn_Net_Release(TarnNet* net) { return call(net, &Table::release, tarn_unsupported); }
 
-int Tarn_Net_SetInputData(TarnNet* net, uint32_t i, void* data) { return call(net, &Table::set_input_data, tarn_unsupported, i, data); }
+int Tarn_Net_SetInputData(TarnNet* net, uint32_t i, void* data) {
+    return call(net, &Table::set_input_data, tarn_unsupported, i, data);
+}
 int Tarn_Net_GetInputTensor(TarnNet* net, uint32_t i, TarnTensor** tensor) {
     return call(net, &Table::get_input_tensor, tarn_unsupported, i, tensor);
 }
@@ -199,7 +211,9 @@ uint32_t Tarn_Net_GetInputDims(TarnNet* net, uint32_t i, int32_t* dims, uint32_t
     return call(net, &Table::input_dims, 0, i, dims, count);
 }
 
-int Tarn_Net_SetOutputData(TarnNet* net, uint32_t i, void* data) { return call(net, &Table::set_output_data, tarn_unsupported, i, data); }
+int Tarn_Net_SetOutputData(TarnNet* net, uint32_t i, void* data) {
+    return call(net, &Table::set_output_data, tarn_unsupported, i, data);
+}
 int Tarn_Net_GetOutputTensor(TarnNet* net, uint32_t i, TarnTensor** tensor) {
     return call(net, &Table::get_output_tensor, tarn_unsupported, i, tensor);
 }
@@ -232,7 +246,9 @@ int Tarn_Net_RunExternal(TarnNet* net, void* argument, void* argument2) {
     return call(net, &Table::run_external, tarn_unsupported, argument, argument2);
 }
 int Tarn_Net_FinalizeDevice(TarnNet* net) { return call(net, &Table::finalize_device, tarn_unsupported); }
-int Tarn_Net_SetExternalFlag(TarnNet* net, int32_t on) { return call(net, &Table::set_external_flag, tarn_unsupported, on); }
+int Tarn_Net_SetExternalFlag(TarnNet* net, int32_t on) {
+    return call(net, &Table::set_external_flag, tarn_unsupported, on);
+}
 int Tarn_Net_PlanPartialRun(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
                             uint32_t output_count) {
     return call(net, &Table::plan_partial_run, tarn_unsupported, inputs, input_count, outputs, output_count);

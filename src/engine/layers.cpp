@@ -117,21 +117,35 @@ int tarn_output_layer_shape(TarnNet* net, uint32_t layer) {
 }
 
 void tarn_input_set_data(TarnNet* net, uint32_t layer, void* data) { set_data(net, layer, inputs_changed, data); }
-void tarn_input_set_shape(TarnNet* net, uint32_t layer, const int32_t* dims) { set_shape(net, layer, inputs_changed, dims); }
-void tarn_input_set_align(TarnNet* net, uint32_t layer, const int32_t* align) { set_align(net, layer, inputs_changed, align); }
+void tarn_input_set_shape(TarnNet* net, uint32_t layer, const int32_t* dims) {
+    set_shape(net, layer, inputs_changed, dims);
+}
+void tarn_input_set_align(TarnNet* net, uint32_t layer, const int32_t* align) {
+    set_align(net, layer, inputs_changed, align);
+}
 void tarn_input_set_type(TarnNet* net, uint32_t layer, uint32_t type) { set_type(net, layer, inputs_changed, type); }
-void tarn_input_set_layout(TarnNet* net, uint32_t layer, uint32_t layout) { set_layout(net, layer, inputs_changed, layout); }
+void tarn_input_set_layout(TarnNet* net, uint32_t layer, uint32_t layout) {
+    set_layout(net, layer, inputs_changed, layout);
+}
 void tarn_input_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor) {
     if (layer) get_tensor(net, first(net, edge(net, layer).head.outputs), tensor);
 }
-uint32_t tarn_input_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count) { return get_dims(net, layer, dims, count); }
+uint32_t tarn_input_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count) {
+    return get_dims(net, layer, dims, count);
+}
 void* tarn_input_host_data(TarnNet* net, uint32_t layer) { return layer ? edge(net, layer).data : nullptr; }
 
 void tarn_output_set_data(TarnNet* net, uint32_t layer, void* data) { set_data(net, layer, outputs_changed, data); }
-void tarn_output_set_shape(TarnNet* net, uint32_t layer, const int32_t* dims) { set_shape(net, layer, outputs_changed, dims); }
-void tarn_output_set_align(TarnNet* net, uint32_t layer, const int32_t* align) { set_align(net, layer, outputs_changed, align); }
+void tarn_output_set_shape(TarnNet* net, uint32_t layer, const int32_t* dims) {
+    set_shape(net, layer, outputs_changed, dims);
+}
+void tarn_output_set_align(TarnNet* net, uint32_t layer, const int32_t* align) {
+    set_align(net, layer, outputs_changed, align);
+}
 void tarn_output_set_type(TarnNet* net, uint32_t layer, uint32_t type) { set_type(net, layer, outputs_changed, type); }
-void tarn_output_set_layout(TarnNet* net, uint32_t layer, uint32_t layout) { set_layout(net, layer, outputs_changed, layout); }
+void tarn_output_set_layout(TarnNet* net, uint32_t layer, uint32_t layout) {
+    set_layout(net, layer, outputs_changed, layout);
+}
 void tarn_output_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor) {
     if (layer) get_tensor(net, first(net, edge(net, layer).head.inputs), tensor);
 }

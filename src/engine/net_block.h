@@ -141,7 +141,8 @@ struct TarnNet {
     TarnArenaVector partial_inputs, partial_layers, partial_outputs;
 };
 static_assert(sizeof(TarnNet) == 244 && offsetof(TarnNet, weights) == 56 && offsetof(TarnNet, tensors) == 104);
-static_assert(offsetof(TarnNet, net_state) == 152 && offsetof(TarnNet, extension) == 168 && offsetof(TarnNet, external) == 200);
+static_assert(offsetof(TarnNet, net_state) == 152 && offsetof(TarnNet, extension) == 168 &&
+              offsetof(TarnNet, external) == 200);
 
 struct TarnWeights {
     uint32_t version[4];
@@ -159,7 +160,9 @@ template <class T> T* at(TarnNet* net, uint32_t offset) {
     return reinterpret_cast<T*>(reinterpret_cast<std::byte*>(net) + offset);
 }
 
-inline std::span<Word> entries(TarnNet* net, const TarnArenaVector& vector) { return {at<Word>(net, vector.offset), vector.size}; }
+inline std::span<Word> entries(TarnNet* net, const TarnArenaVector& vector) {
+    return {at<Word>(net, vector.offset), vector.size};
+}
 inline std::span<Word> entries(TarnNet* net, TarnIndexList& list) {
     return {list.count == 1 ? &list.value : at<Word>(net, list.value), list.count};
 }

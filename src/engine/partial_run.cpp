@@ -17,7 +17,8 @@ int find_needed(TarnNet* net, IdStack& stack, IdSet& visited, IdSet& needed) {
         const bool is_input = tarn_vec_contains(net, &net->partial_inputs, layer);
         if (tarn_idset_contains(net, &visited, layer)) {
             tarn_idstack_pop(net, &stack);
-            if (!is_input && !tarn_vec_contains(net, &net->partial_outputs, layer) && !tarn_idset_contains(net, &needed, layer))
+            if (!is_input && !tarn_vec_contains(net, &net->partial_outputs, layer) &&
+                !tarn_idset_contains(net, &needed, layer))
                 tarn_idset_add(net, &needed, layer);
             continue;
         }
@@ -28,7 +29,8 @@ int find_needed(TarnNet* net, IdStack& stack, IdSet& visited, IdSet& needed) {
                 const uint32_t producer = at<TarnTensor>(net, inputs[i])->producer;
                 if (!producer) return tarn_no_plan;
                 // One that has been visited adds nothing; leaving it out keeps the stack within the number of layers.
-                if (!tarn_idset_contains(net, &visited, producer) && tarn_idstack_push(net, &stack, producer)) return tarn_no_plan;
+                if (!tarn_idset_contains(net, &visited, producer) && tarn_idstack_push(net, &stack, producer))
+                    return tarn_no_plan;
             }
         }
         if (tarn_idset_add(net, &visited, layer)) return tarn_no_plan;
@@ -45,13 +47,15 @@ int tarn_partial_init(TarnNet* net) {
     return 0;
 }
 
-int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs, uint32_t output_count) {
+int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
+                      uint32_t output_count) {
     if (!allowed(net)) return tarn_unsupported;
     const uint32_t area = round_up(4 * layer_count(net), 128);
     int status = tarn_no_plan;
     if (net->workspace && 128 + 3 * uint64_t{area} <= net->workspace_size) {
         uint32_t* const start = reinterpret_cast<uint32_t*>(net->workspace + 8 + 128);
-        status = tarn_partial_plan_lists(net, inputs, input_count, outputs, output_count, start, start + area / 4, start + area / 2);
+        status = tarn_partial_plan_lists(net, inputs, input_count, outputs, output_count, start, start + area / 4,
+                                         start + area / 2);
     }
     net->flags = status ? net->flags & ~runs_partially : net->flags | runs_partially;
     return status;

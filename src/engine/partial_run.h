@@ -8,7 +8,8 @@
 #include "engine/net_block.h"
 
 int tarn_partial_init(TarnNet* net);       // once, when a net is built: room for the lists
-int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs, uint32_t output_count);
+int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
+                      uint32_t output_count);
 // The same in memory of the caller's: three areas of an entry for every layer.
 int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
                             uint32_t output_count, uint32_t* stack_area, uint32_t* visited_area, uint32_t* needed_area);

@@ -20,17 +20,24 @@ const TarnDeviceTable& device_table(TarnNet* net) { return *net->device->table; 
 bool may_extend(const TarnNet* net, uint32_t level) { return has_flag(net, has_extension) && net->extension >= level; }
 }
 
-uint32_t tarn_net_input_layer(TarnNet* net, uint32_t i) { return net && i < net->inputs.size ? uint32_t(entries(net, net->inputs)[i]) : 0; }
-uint32_t tarn_net_output_layer(TarnNet* net, uint32_t i) { return net && i < net->outputs.size ? uint32_t(entries(net, net->outputs)[i]) : 0; }
+uint32_t tarn_net_input_layer(TarnNet* net, uint32_t i) {
+    return net && i < net->inputs.size ? uint32_t(entries(net, net->inputs)[i]) : 0;
+}
+uint32_t tarn_net_output_layer(TarnNet* net, uint32_t i) {
+    return net && i < net->outputs.size ? uint32_t(entries(net, net->outputs)[i]) : 0;
+}
 void* tarn_net_input_host_data(TarnNet* net, uint32_t i) { return tarn_input_host_data(net, tarn_net_input_layer(net, i)); }
-void* tarn_net_output_host_data(TarnNet* net, uint32_t i) { return tarn_output_host_data(net, tarn_net_output_layer(net, i)); }
+void* tarn_net_output_host_data(TarnNet* net, uint32_t i) {
+    return tarn_output_host_data(net, tarn_net_output_layer(net, i));
+}
 void* tarn_net_weights_base(TarnNet* net) { return reinterpret_cast<void*>(net->weights + 8); }
 void* tarn_net_workspace_base(TarnNet* net) {
     return net->backend == TarnBackendId::cpu ? nullptr : reinterpret_cast<void*>(net->workspace + 8);
 }
 
 int tarn_net_create_tensor_memory(TarnNet* net) {
-    return each_owned_tensor(net, [&](uint32_t tensor) { return device_table(net).create_tensor(net->device, net, tensor); });
+    return each_owned_tensor(net,
+                             [&](uint32_t tensor) { return device_table(net).create_tensor(net->device, net, tensor); });
 }
 
 int tarn_net_release_tensor_memory(TarnNet* net) {
@@ -127,7 +134,8 @@ int tarn_net_forward_steps(TarnNet* net, const void* options, ForwardCursor* cur
             const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
             const int status = kernel ? kernel->run(net, state, layer) : int{tarn_bad_argument};
             if (status) {
-                if (cursor && status == tarn_interrupted) *cursor = {next, list, 1, cursor->stop};   // the same layer once more
+                if (cursor && status == tarn_interrupted)
+                    *cursor = {next, list, 1, cursor->stop};   // the same layer once more
                 else if (cursor) *cursor = {0, 0, 0, cursor->stop};
                 return status;
             }

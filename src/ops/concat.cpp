@@ -50,31 +50,34 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     if (!out.data) return tarn_no_data;
 
     int place = 0;                    // along the axis
-    const auto join = [&](const Planes& in) {
-        const bool fits = (l.axis == dim_c || in.channels == first.channels) && (l.axis == dim_h || in.rows == first.rows) &&
-                          (l.axis == dim_w || in.columns == first.columns) && (in.items == out.items || in.items == 1);
+    const auto join = [&](const Planes& in, bool for_every_item) {
+        const bool fits = (l.axis == dim_c || in.channels == first.channels) &&
+                          (l.axis == dim_h || in.rows == first.rows) &&
+                          (l.axis == dim_w || in.columns == first.columns) && (for_every_item || in.items == out.items);
         const int size = l.axis == dim_c ? in.channels : l.axis == dim_h ? in.rows : in.columns;
-        if (!fits || place + size > (l.axis == dim_c ? out.channels : l.axis == dim_h ? out.rows : out.columns)) return tarn_bad_argument;
+        if (!fits || place + size > (l.axis == dim_c ? out.channels : l.axis == dim_h ? out.rows : out.columns))
+            return tarn_bad_argument;
         if (!in.data) return tarn_no_data;
         for (int n = 0; n < out.items; ++n)
             for (int c = 0; c < in.channels; ++c) {
-                const float* const from = in.at(in.items == 1 ? 0 : n, c);
+                const float* const from = in.at(for_every_item ? 0 : n, c);
                 float* const to = out.at(n, l.axis == dim_c ? place + c : c);
                 if (l.axis != dim_w) std::copy_n(from, in.samples(), to + (l.axis == dim_h ? place * out.columns : 0));
                 else
-                    for (int y = 0; y < in.rows; ++y) std::copy_n(from + y * in.columns, in.columns, to + y * out.columns + place);
+                    for (int y = 0; y < in.rows; ++y)
+                        std::copy_n(from + y * in.columns, in.columns, to + y * out.columns + place);
             }
         place += size;
         return tarn_ok;
     };
     for (uint32_t i = 0; i < inputs; ++i)
-        if (const int status = join(planes(input(net, offset, i)))) return status;
+        if (const int status = join(planes(input(net, offset, i)), false)) return status;
     if (inputs == 1 || l.append_constant == 1) {
         const TarnTensor& added = *constant(net, offset, 0);
         Planes in = planes(added);
         in.plane = round_up(uint32_t(in.samples()), input(net, offset).align[1]);     // stored like a tensor of the net
         in.data = const_cast<float*>(constant_data(net, offset, 0, int64_t{in.items} * in.channels * in.samples()));
-        if (const int status = join(in)) return status;
+        if (const int status = join(in, in.items == 1)) return status;
     }
     return activate(net, offset, out, l.activation);
 }
@@ -92,7 +95,8 @@ NetBuilder::Tensor NetBuilder::concat(const std::vector<Tensor>& inputs, Dimensi
         require(o.constant.size() == size_t(n) * size_t(c) * size_t(h) * size_t(w), bad_argument);
         const size_t samples = size_t(h) * size_t(w), plane = (samples + 3) / 4 * 4;
         padded.resize(size_t(n) * size_t(c) * plane);
-        for (size_t i = 0; i < size_t(n) * size_t(c); ++i) std::copy_n(&o.constant[i * samples], samples, &padded[i * plane]);
+        for (size_t i = 0; i < size_t(n) * size_t(c); ++i)
+            std::copy_n(&o.constant[i * samples], samples, &padded[i * plane]);
         constants.push_back({padded, o.constant_shape});
     }
     if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "common/check.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/window.h"
@@ -23,7 +22,8 @@ Phase phase(int first, int in, int out, int window, int stride, int dilation, in
     int tap = 0;
     while (tap < window && (place - tap * dilation) % stride != 0) ++tap;
     const int step = stride / common, taps = tap < window ? (window - 1 - tap) / step + 1 : 0;
-    return {{in, (out - first + stride - 1) / stride, taps, 1, -dilation / common, (place - tap * dilation) / stride}, first, tap, step};
+    const int outputs = (out - first + stride - 1) / stride, origin = (place - tap * dilation) / stride;
+    return {{in, outputs, taps, 1, -dilation / common, origin}, first, tap, step};
 }
 
 template <class Visit> void each_phase(const TarnDeconvKernelArgs& a, const ConvWindow& w, Visit&& visit) {
@@ -33,11 +33,20 @@ template <class Visit> void each_phase(const TarnDeconvKernelArgs& a, const Conv
                   phase(x, a.in_w, a.out_w, w.kernel_w, w.stride_w, w.dilation_w, a.crop_left));
 }
 
-Convolution<float> convolution(const TarnDeconvKernelArgs& a, const ConvWindow& w, const Phase& down, const Phase& across, const float* weights) {
-    return {.in = a.src, .in_channels = a.in_c, .in_plane = a.in_chan_stride,
-            .out = a.dst + ptrdiff_t{down.first} * a.out_w + across.first, .out_channels = a.out_c, .out_plane = a.out_chan_stride,
-            .out_row = ptrdiff_t{w.stride_h} * a.out_w, .out_step = w.stride_w,
-            .weights = weights, .bias = a.bias_flag == 1 ? a.bias : nullptr, .rows = down.axis, .columns = across.axis};
+Convolution<float> convolution(const TarnDeconvKernelArgs& a, const ConvWindow& w, const Phase& down, const Phase& across,
+                               const float* weights) {
+    return {.in = a.src,
+            .in_channels = a.in_c,
+            .in_plane = a.in_chan_stride,
+            .out = a.dst + ptrdiff_t{down.first} * a.out_w + across.first,
+            .out_channels = a.out_c,
+            .out_plane = a.out_chan_stride,
+            .out_row = ptrdiff_t{w.stride_h} * a.out_w,
+            .out_step = w.stride_w,
+            .weights = weights,
+            .bias = a.bias_flag == 1 ? a.bias : nullptr,
+            .rows = down.axis,
+            .columns = across.axis};
 }
 
 size_t weight_bytes(const TarnDeconvKernelArgs& a, const Phase& down, const Phase& across) {
@@ -56,8 +65,10 @@ void run(const TarnDeconvKernelArgs* args, const ConvWindow& w) {
             for (int i = 0; i < a.in_c; ++i)
                 for (int y = 0; y < down.axis.taps; ++y)
                     for (int x = 0; x < across.axis.taps; ++x)
-                        *to++ = a.weights[o * row + i * channel + (down.tap + y * down.step) * w.kernel_w + across.tap + x * across.step];
-        convolve(convolution(a, w, down, across, weights), reinterpret_cast<std::byte*>(weights) + weight_bytes(a, down, across));
+                        *to++ = a.weights[o * row + i * channel + (down.tap + y * down.step) * w.kernel_w + across.tap +
+                                          x * across.step];
+        convolve(convolution(a, w, down, across, weights),
+                 reinterpret_cast<std::byte*>(weights) + weight_bytes(a, down, across));
     });
 }
 
@@ -86,8 +97,9 @@ struct DeconvKernel {
     void (*run)(const TarnDeconvKernelArgs*);
 };
 constexpr DeconvKernel kernels[] = {
-    {square(2, 2), deconv_k2s2_f32}, {square(3, 1), deconv_k3s1_f32}, {square(3, 2), deconv_k3s2_f32}, {square(4, 1), deconv_k4s1_f32},
-    {square(4, 2), deconv_k4s2_f32}, {square(4, 4), deconv_k4s4_f32}, {square(8, 8), deconv_k8s8_f32},
+    {square(2, 2), deconv_k2s2_f32}, {square(3, 1), deconv_k3s1_f32}, {square(3, 2), deconv_k3s2_f32},
+    {square(4, 1), deconv_k4s1_f32}, {square(4, 2), deconv_k4s2_f32}, {square(4, 4), deconv_k4s4_f32},
+    {square(8, 8), deconv_k8s8_f32},
 };
 
 // Calls run(group's arguments) for each group of an item.
@@ -142,15 +154,19 @@ struct TarnDeconvState {
     uint32_t scratch_size;
 };
 #pragma pack(pop)
-static_assert(sizeof(DeconvolutionLayer) == 171 && offsetof(DeconvolutionLayer, multiplier) == 112 && offsetof(DeconvolutionLayer, shift) == 119);
-static_assert(offsetof(DeconvolutionLayer, activation) == 135 && offsetof(DeconvolutionLayer, out_pad_top) == 139 && sizeof(TarnDeconvState) == 48);
+static_assert(sizeof(DeconvolutionLayer) == 171 && offsetof(DeconvolutionLayer, multiplier) == 112 &&
+              offsetof(DeconvolutionLayer, shift) == 119);
+static_assert(offsetof(DeconvolutionLayer, activation) == 135 && offsetof(DeconvolutionLayer, out_pad_top) == 139 &&
+              sizeof(TarnDeconvState) == 48);
 
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
-    if (input_count(net, offset) < 1 || input_count(net, offset) > 2 || output_count(net, offset) != 1 || l.pad_type > 3) return tarn_bad_argument;
+    if (input_count(net, offset) < 1 || input_count(net, offset) > 2 || output_count(net, offset) != 1 || l.pad_type > 3)
+        return tarn_bad_argument;
     const TarnTensor& in = input(net, offset);
-    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h}, across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
+    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h},
+                     across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
     settle_pads(l, down, across);
     const auto whole = [](const WindowAxis& a) { return (a.in - 1) * a.stride + a.reach(); };
     return set_shape(output(net, offset), in.dims[dim_n], l.num_output,
@@ -158,7 +174,9 @@ int shape(TarnNet* net, uint32_t offset) {
                      whole(across) - l.pad_left - l.pad_right + l.out_pad_left + l.out_pad_right);
 }
 
-ConvWindow window(const DeconvolutionLayer& l) { return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}; }
+ConvWindow window(const DeconvolutionLayer& l) {
+    return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
+}
 
 bool is_sound(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
     return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 &&
@@ -168,10 +186,15 @@ bool is_sound(const DeconvolutionLayer& l, const Planes& in, const Planes& out) 
 
 // For the first item, with all groups.
 TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
-    return {.src = in.data, .in_c = in.channels, .in_h = in.rows, .in_w = in.columns, .in_chan_stride = int32_t(in.plane),
-            .dst = out.data, .out_c = out.channels, .out_h = out.rows, .out_w = out.columns, .out_chan_stride = int32_t(out.plane),
-            .weights = nullptr, .bias = nullptr, .bias_flag = 0, .crop_top = l.pad_top, .crop_left = l.pad_left,
-            .weight_row = 0, .weight_channel = 0, .scratch = nullptr};
+    TarnDeconvKernelArgs args = {};
+    args.src = in.data;
+    args.in_c = in.channels, args.in_h = in.rows, args.in_w = in.columns;
+    args.in_chan_stride = int32_t(in.plane);
+    args.dst = out.data;
+    args.out_c = out.channels, args.out_h = out.rows, args.out_w = out.columns;
+    args.out_chan_stride = int32_t(out.plane);
+    args.crop_top = l.pad_top, args.crop_left = l.pad_left;
+    return args;
 }
 
 uint64_t scratch(TarnNet* net, uint32_t offset) {
@@ -201,7 +224,8 @@ int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const int64_t weights = int64_t{out.channels} * inputs * taps;
     if (input_count(net, offset) == 2) {          // weights of the net's own: group, input, output, and planes with gaps
         const Planes given = planes(input(net, offset, 1));
-        if (int64_t{given.items} * given.channels * given.samples() != weights || given.samples() != taps) return tarn_bad_argument;
+        if (int64_t{given.items} * given.channels * given.samples() != weights || given.samples() != taps)
+            return tarn_bad_argument;
         item.weights = given.data;
         item.weight_row = int32_t(given.plane);
         item.weight_channel = int32_t(given.plane) * outputs;
@@ -219,11 +243,13 @@ int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     if (!area.data) return tarn_no_room;
     item.scratch = area.data;
 
-    const auto kernel = std::find_if(std::begin(kernels), std::end(kernels), [&](const DeconvKernel& k) { return k.window == window(l); });
+    const auto kernel = std::find_if(std::begin(kernels), std::end(kernels),
+                                     [&](const DeconvKernel& k) { return k.window == window(l); });
     for (int n = 0; n < out.items; ++n) {
         item.src = in.at(n, 0);
         item.dst = out.at(n, 0);
-        if (kernel != std::end(kernels)) each_group(item, l.group, window(l), [&](const TarnDeconvKernelArgs& a) { kernel->run(&a); });
+        if (kernel != std::end(kernels))
+            each_group(item, l.group, window(l), [&](const TarnDeconvKernelArgs& a) { kernel->run(&a); });
         else if (const int status = deconv_generic_f32(&item, window(l), l.group)) return status;
     }
     return activate(net, offset, out, l.activation);
@@ -240,27 +266,36 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
     .host_reshape = nullptr,
     .scratch = scratch,
     .place_scratch = place_scratch<TarnDeconvState>};
-const Operator op_deconvolution = {"Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
+const Operator op_deconvolution = {
+    "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
+
+namespace {
+void describe(void* layer, const DeconvOptions& o, int outputs, bool has_bias) {
+    DeconvolutionLayer& l = *static_cast<DeconvolutionLayer*>(layer);
+    l.pad_type = uint32_t(o.pad_mode);
+    l.group = o.groups;
+    l.num_output = outputs;
+    l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
+    l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+    l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
+    l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+    l.out_pad_top = uint8_t(o.out_pad.top), l.out_pad_left = uint8_t(o.out_pad.left);
+    l.out_pad_bottom = uint8_t(o.out_pad.bottom), l.out_pad_right = uint8_t(o.out_pad.right);
+    l.bias_term = has_bias;
+    l.activation = uint32_t(o.act);
+}
+}
 
 NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {
-    const int inputs = shape(x)[dim_c] / std::max(1, o.groups), taps = o.kernel.h * o.kernel.w;
-    const int outputs = int(weights.size()) / std::max(1, inputs * taps);
-    require(outputs > 0 && int(weights.size()) == outputs * inputs * taps && (bias.empty() || int(bias.size()) == outputs), bad_argument);
-    std::vector<Constant> constants = {{weights, {outputs, inputs, o.kernel.h, o.kernel.w}}};
-    if (!bias.empty()) constants.push_back({bias, {1, outputs, 1, 1}});
-    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
-    return add_layer(op_desc_deconvolution, {&x, 1}, constants, 1, [&](void* layer) {
-        DeconvolutionLayer& l = *static_cast<DeconvolutionLayer*>(layer);
-        l.pad_type = uint32_t(o.pad_mode);
-        l.group = o.groups;
-        l.num_output = outputs;
-        l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
-        l.stride_h = o.stride.h, l.stride_w = o.stride.w;
-        l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
-        l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
-        l.out_pad_top = uint8_t(o.out_pad.top), l.out_pad_left = uint8_t(o.out_pad.left);
-        l.out_pad_bottom = uint8_t(o.out_pad.bottom), l.out_pad_right = uint8_t(o.out_pad.right);
-        l.bias_term = !bias.empty();
-        l.activation = uint32_t(o.act);
-    })[0];
+    const Constant kernels = window_weights(weights, shape(x)[dim_c] / std::max(1, o.groups), o.kernel);
+    const int outputs = kernels.shape[dim_n];
+    return add_layer(op_desc_deconvolution, {&x, 1}, with_bias(kernels, bias, o.act, o.slopes), 1,
+                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+}
+
+NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Tensor weights, Floats bias) {
+    const Tensor inputs[] = {x, weights};
+    const int outputs = shape(weights)[dim_c] * o.groups;          // its planes: input channel, output channel of the group
+    return add_layer(op_desc_deconvolution, inputs, with_bias({}, bias, o.act, o.slopes), 1,
+                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
 }

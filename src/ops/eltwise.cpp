@@ -25,7 +25,8 @@ static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     const uint32_t inputs = input_count(net, offset);
-    const bool with_constant = inputs == 1 && constant_count(net, offset) > 0;       // one factor, or addend, for each channel
+    const bool with_constant = inputs == 1 &&
+                               constant_count(net, offset) > 0;   // one factor, or addend, for each channel
     if ((inputs < 2 && !with_constant) || output_count(net, offset) != 1) return tarn_bad_argument;
     const TarnTensor& first = input(net, offset);
     int32_t largest[dimensions] = {};
@@ -38,7 +39,9 @@ int shape(TarnNet* net, uint32_t offset) {
     }
     const uint32_t operation = at<EltwiseLayer>(net, offset)->operation;
     const bool strict = operation == 1 || operation == 5;
-    if (first.dims[dim_n] != largest[dim_n] || first.dims[dim_d] != largest[dim_d] || (strict && !any_single && !same_planes)) return 4;   // can't be combined
+    if (first.dims[dim_n] != largest[dim_n] || first.dims[dim_d] != largest[dim_d] ||
+        (strict && !any_single && !same_planes))
+        return 4;   // can't be combined
     std::copy_n(largest, dimensions, output(net, offset).dims);
     return tarn_ok;
 }
@@ -77,7 +80,9 @@ constexpr auto cpu_eltwise_prepare = prepare_scratch<TarnEltwiseState>;
 int cpu_eltwise_run_f32(TarnNet* net, uint32_t offset) {
     const EltwiseLayer& l = *at<EltwiseLayer>(net, offset);
     const Combine operation = l.operation == 3 ? Combine::product : Combine(l.operation);
-    if (operation != Combine::product && operation != Combine::sum && operation != Combine::max && operation != Combine::quotient) return tarn_unsupported;
+    if (operation != Combine::product && operation != Combine::sum && operation != Combine::max &&
+        operation != Combine::quotient)
+        return tarn_unsupported;
     const uint32_t inputs = input_count(net, offset);
     const Planes out = planes(output(net, offset));
     if (operation == Combine::quotient && inputs != 2) return tarn_unsupported;
@@ -100,7 +105,8 @@ int cpu_eltwise_run_f32(TarnNet* net, uint32_t offset) {
     if (inputs == 1) {
         const float* const constants = constant_data(net, offset, 0, out.channels);
         if (!constants || operation == Combine::max) return tarn_bad_argument;
-        all[count++] = {{const_cast<float*>(constants), 1, 0, 1, 1, 1}, 1, true};      // no channels to skip: the same for every item
+        all[count++] = {
+            {const_cast<float*>(constants), 1, 0, 1, 1, 1}, 1, true};   // no channels to skip: the same for every item
     }
 
     const std::span<const Operand> operands(all.data(), count);

@@ -33,10 +33,12 @@ int run(TarnNet* net, uint32_t state, uint32_t layer) {
     float* const to = static_cast<float*>(tensor.host);
     if (host.type == TarnDataType::u8) {
         if (!layout.known || volume) return tarn_bad_argument;
-        move_elements(tensor, static_cast<const uint8_t*>(host.data), layout.strides, to, own, [](uint8_t v) { return float(v); });
+        move_elements(tensor, static_cast<const uint8_t*>(host.data), layout.strides, to, own,
+                      [](uint8_t v) { return float(v); });
         return tarn_ok;
     }
-    if (host.type != TarnDataType::f32 || !layout.known || (volume && tensor.layout != TarnLayout::ncdhw)) return tarn_unsupported;
+    if (host.type != TarnDataType::f32 || !layout.known || (volume && tensor.layout != TarnLayout::ncdhw))
+        return tarn_unsupported;
     if (host.layout == TarnLayout::nchw && layout.strides == own) {
         tensor.host = host.data;                     // laid out alike: the net reads the caller's buffer
         return tarn_ok;
@@ -57,10 +59,12 @@ constexpr TarnKernelRecord kernel() {
 }
 
 const TarnOpTypeDescriptor op_desc_input = {
-    {RecordKind::op_type, 7, sizeof(TarnInputLayer), tarn_input_layer_init, tarn_layer_release}, 1, tarn_op_return_zero, tarn_input_layer_shape};
+    {RecordKind::op_type, 7, sizeof(TarnInputLayer), tarn_input_layer_init, tarn_layer_release},
+    1, tarn_op_return_zero, tarn_input_layer_shape};
 const TarnKernelRecord cpu_kernel_input = kernel();
 const Operator op_input = {"Input", &op_desc_input, {&cpu_kernel_input, &cpu_kernel_input, &cpu_kernel_input}};
 
 NetBuilder::Tensor NetBuilder::input(Shape shape) {
-    return add<TarnInputLayer>(op_desc_input, {}, {}, [&](TarnInputLayer& layer) { std::copy(shape.begin(), shape.end(), layer.edge.dims); });
+    return add<TarnInputLayer>(op_desc_input, {}, {},
+                               [&](TarnInputLayer& layer) { std::copy(shape.begin(), shape.end(), layer.edge.dims); });
 }

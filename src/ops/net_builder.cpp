@@ -10,6 +10,7 @@
 #include "engine/cpu_plan.h"
 #include "engine/partial_run.h"
 #include "engine/runner.h"
+#include "ops/frame/layer.h"
 
 namespace {
 constexpr uint32_t first_block = 256 << 10, spare = 64 << 10;    // bytes; no layer takes as much as is kept spare
@@ -56,11 +57,13 @@ uint32_t NetBuilder::add_constant(const Constant& constant) {
     const uint32_t tensor = add_tensor(), bytes = uint32_t(constant.data.size_bytes());
     TarnTensor& t = *at<TarnTensor>(net(), tensor);
     std::copy(constant.shape.begin(), constant.shape.end(), t.dims);
+    t.type = DataType::f32;
     t.layout = constant.layout;
-    t.data = tarn_freelist_alloc(net(), offsetof(TarnNet, parameter_heap), round_up(std::max(bytes, 1u), constant_alignment));
+    t.data = tarn_freelist_alloc(net(), offsetof(TarnNet, parameter_heap),
+                                 round_up(std::max(bytes, 1u), constant_alignment));
     require(t.data, no_memory);
     weights.resize(round_up(t.data - 8 + bytes, constant_alignment));
-    std::memcpy(&weights[t.data - 8], constant.data.data(), bytes);
+    if (bytes) std::memcpy(&weights[t.data - 8], constant.data.data(), bytes);
     return tensor;
 }
 
@@ -90,6 +93,19 @@ std::vector<NetBuilder::Tensor> NetBuilder::add_layer(const TarnOpTypeDescriptor
     return made;
 }
 
+NetBuilder::Constant NetBuilder::window_weights(Floats weights, int input_channels, Extent kernel) {
+    const int of_output = input_channels * kernel.h * kernel.w;
+    require(of_output > 0 && !weights.empty() && weights.size() % size_t(of_output) == 0, tarn_bad_argument);
+    return {weights, {int32_t(weights.size()) / of_output, input_channels, kernel.h, kernel.w}};
+}
+
+std::vector<NetBuilder::Constant> NetBuilder::with_bias(const Constant& weights, Floats bias, Act act, Floats slopes) {
+    std::vector<Constant> constants = {weights};
+    for (const Floats& each : {bias, act == Act::prelu ? slopes : Floats{}})
+        if (!each.empty()) constants.push_back({each, {1, int32_t(each.size()), 1, 1}});
+    return constants;
+}
+
 NetBuilder::Shape NetBuilder::shape(Tensor x) const {
     const TarnTensor& tensor = *at<TarnTensor>(net(), x.place);
     return {tensor.dims[0], tensor.dims[1], tensor.dims[2], tensor.dims[3]};
@@ -105,7 +121,8 @@ template <class Begin, class Run, class End> void each_lifetime(TarnNet* net, Be
         return 0;
     });
     each_layer(net, [&](uint32_t layer) {
-        const auto outputs = entries(net, at<TarnLayer>(net, layer)->outputs), inputs = entries(net, at<TarnLayer>(net, layer)->inputs);
+        const auto outputs = entries(net, at<TarnLayer>(net, layer)->outputs),
+                   inputs = entries(net, at<TarnLayer>(net, layer)->inputs);
         for (const uint32_t tensor : outputs) begin(tensor);
         run(layer);
         for (const uint32_t tensor : outputs)
@@ -134,14 +151,16 @@ void plan_workspace(TarnNet* net) {
             const uint32_t state = at<TarnLayer>(net, layer)->state;
             const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
             if (!kernel->scratch) return;
-            const uint64_t wanted = kernel->scratch(net, layer) + 16 + 15;       // blocks are a little larger than what they give
+            const uint64_t wanted = kernel->scratch(net, layer) + 16 + 15;   // a block takes 16 more than it gives
             require(wanted <= INT32_MAX, no_memory);
             const uint32_t size = uint32_t(wanted) / 16 * 16, place = tarn_layer_scratch_alloc(net, net->net_state, size);
             require(place, no_memory);
             kernel->place_scratch(at<std::byte>(net, state), place, size);
             tarn_layer_scratch_free(net, net->net_state, place, size);
         },
-        [&](uint32_t tensor) { cpu_release_block(net, at<TarnTensor>(net, tensor)->slot, at<TarnTensor>(net, tensor)->planned_size); });
+        [&](uint32_t tensor) {
+            cpu_release_block(net, at<TarnTensor>(net, tensor)->slot, at<TarnTensor>(net, tensor)->planned_size);
+        });
     tarn_net_state_record(net)->finish_planning(net, net->net_state);
     net->workspace_size = at<TarnCpuNetState>(net, net->net_state)->size;
     tarn_freelist_init(net, offsetof(TarnNet, workspace_heap), 8, net->workspace_size);
@@ -149,7 +168,8 @@ void plan_workspace(TarnNet* net) {
 
 // Stored models name records by ID: places in the registry may change.
 void name_by_id(TarnNet* net, uint32_t record) {
-    if (const TarnRecord* const found = tarn_registry_lookup(net, at<Word>(net, record))) *at<Word>(net, record) = named_by_id | found->id;
+    if (const TarnRecord* const found = tarn_registry_lookup(net, at<Word>(net, record)))
+        *at<Word>(net, record) = named_by_id | found->id;
 }
 
 uint64_t digest(uint64_t seed, std::span<const std::byte> bytes) {

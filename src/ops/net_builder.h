@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "engine/registry.h"
-#include "ops/frame/activation.h"
+#include "ops/frame/act.h"
 #include "ops/frame/border.h"
 
 using DataType = TarnDataType;
@@ -104,13 +104,18 @@ public:
     void output(Tensor x);
     // Weights: output channel, input channel of the group, kernel row, kernel column. Without a bias: zeros.
     Tensor conv(Tensor x, const ConvOptions& options, Floats weights, Floats bias = {});
+    // Weights that the net works out itself: a plane for each output channel and input channel of the group.
+    Tensor conv(Tensor x, const ConvOptions& options, Tensor weights, Floats bias = {});
 
     Tensor deconv(Tensor x, const DeconvOptions& options, Floats weights, Floats bias = {});
+    // Here the planes of input channels come first.
+    Tensor deconv(Tensor x, const DeconvOptions& options, Tensor weights, Floats bias = {});
     Tensor pool(Tensor x, const PoolOptions& options);
     std::vector<Tensor> pool_with_index(Tensor x, const PoolOptions& options);     // the largest values, and their places
     Tensor concat(const std::vector<Tensor>& inputs, Dimension axis = dim_c, const ConcatOptions& options = {});
     Tensor eltwise(const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& options = {});
-    Tensor scale(Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {});   // by channel, or by element
+    // One factor and bias for each channel, or for each element.
+    Tensor scale(Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {});
     Tensor softmax(Tensor x, Dimension axis = dim_c);
     Tensor depth_to_space(Tensor x, int block, DepthOrder order = DepthOrder::blocks_first);
     Tensor resize_bilinear(Tensor x, Extent size, Samples samples = Samples::plain);
@@ -118,23 +123,28 @@ public:
 
     // Any operator. `fill` writes the parameters into the layer, which holds their defaults.
     struct Constant {
-        Floats data;
-        Shape shape;
+        Floats data = {};
+        Shape shape = {1, 1, 1, 1};
         TarnLayout layout = TarnLayout::plain;
     };
     template <class Parameters, class Fill>
-    Tensor add(const TarnOpTypeDescriptor& type, std::initializer_list<Tensor> inputs, std::initializer_list<Constant> constants, Fill&& fill) {
+    Tensor add(const TarnOpTypeDescriptor& type, std::initializer_list<Tensor> inputs,
+               std::initializer_list<Constant> constants, Fill&& fill) {
         return add_layer(type, {inputs.begin(), inputs.size()}, {constants.begin(), constants.size()}, 1,
                          [&](void* layer) { fill(*static_cast<Parameters*>(layer)); })[0];
     }
-    std::vector<Tensor> add_layer(const TarnOpTypeDescriptor& type, std::span<const Tensor> inputs, std::span<const Constant> constants,
-                                  int outputs, const std::function<void(void*)>& fill);
+    std::vector<Tensor> add_layer(const TarnOpTypeDescriptor& type, std::span<const Tensor> inputs,
+                                  std::span<const Constant> constants, int outputs,
+                                  const std::function<void(void*)>& fill);
 
     Shape shape(Tensor x) const;
     Blobs finish(Backend backend) const;
 
 private:
     std::vector<Tensor> pool(Tensor x, const PoolOptions& options, int outputs);
+    // The constants of layers with a window: weights (an empty place when they come as an input), bias, slopes.
+    static Constant window_weights(Floats weights, int input_channels, Extent kernel);
+    static std::vector<Constant> with_bias(const Constant& weights, Floats bias, Act act, Floats slopes);
     uint32_t allocate(uint32_t size);
     uint32_t add_tensor();
     uint32_t add_constant(const Constant& constant);

@@ -46,12 +46,15 @@ int reshape(TarnNet* net, uint32_t state, uint32_t layer) {
     if (from && host.data) {
         const uint32_t mode = at<LayoutConvert>(net, result.producer)->mode;
         if (mode >= 8 && mode <= 10) {
-            if (std::memcmp(host.align, result.align, sizeof host.align) == 0 && host.layout == result.layout) result.host = from->host = host.data;
+            if (std::memcmp(host.align, result.align, sizeof host.align) == 0 && host.layout == result.layout)
+                result.host = from->host = host.data;
             result.type = from->type = host.type;
             return tarn_ok;
         }
         const HostLayout layout(host);
-        if (host.layout == TarnLayout::nchw && result.type == TarnDataType::f32 && layout.strides == tensor_strides(result)) result.host = host.data;
+        if (host.layout == TarnLayout::nchw && result.type == TarnDataType::f32 &&
+            layout.strides == tensor_strides(result))
+            result.host = host.data;
     }
     return result.host ? tarn_ok : tarn_bad_argument;
 }
@@ -62,7 +65,9 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     if (!host.data || !result.host) return tarn_no_data;
     const std::span<Word> layers = entries(net, net->layers);
     if (result.host != host.data && !layers.empty() && is_op_type(net, layers.back(), subnet)) {
-        std::memcpy(host.data, result.host, size_t(element_size(result.type)) * size_t(result.dims[dim_c]) * size_t(result.dims[dim_h]) * size_t(result.dims[dim_w]));
+        std::memcpy(host.data, result.host,
+                    size_t(element_size(result.type)) * size_t(result.dims[dim_c]) * size_t(result.dims[dim_h]) *
+                        size_t(result.dims[dim_w]));
         return tarn_ok;
     }
     const HostLayout layout(host);
@@ -70,12 +75,14 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     const bool volume = host.layout == TarnLayout::ncdhw;
     const float* const from = static_cast<const float*>(result.host);
     const Strides own = tensor_strides(result);
-    if (host.type == TarnDataType::f32 && (!volume || result.layout == TarnLayout::ncdhw || result.layout == TarnLayout::nchw)) {
+    if (host.type == TarnDataType::f32 &&
+        (!volume || result.layout == TarnLayout::ncdhw || result.layout == TarnLayout::nchw)) {
         move_elements(result, from, own, static_cast<float*>(host.data), layout.strides, [](float v) { return v; });
         return tarn_ok;
     }
     if (host.type != TarnDataType::u8 || volume || result.layout != TarnLayout::nchw) return tarn_unsupported;
-    move_elements(result, from, own, static_cast<uint8_t*>(host.data), layout.strides, [](float v) { return to_int<uint8_t>(v); });
+    move_elements(result, from, own, static_cast<uint8_t*>(host.data), layout.strides,
+                  [](float v) { return to_int<uint8_t>(v); });
     return tarn_ok;
 }
 
@@ -91,7 +98,8 @@ constexpr TarnKernelRecord kernel() {
 }
 
 const TarnOpTypeDescriptor op_desc_output = {
-    {RecordKind::op_type, 8, sizeof(TarnEdgeLayer), tarn_output_layer_init, tarn_layer_release}, 0, tarn_op_return_zero, tarn_output_layer_shape};
+    {RecordKind::op_type, 8, sizeof(TarnEdgeLayer), tarn_output_layer_init, tarn_layer_release},
+    0, tarn_op_return_zero, tarn_output_layer_shape};
 const TarnKernelRecord cpu_kernel_output = kernel();
 const Operator op_output = {"Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output}};
 

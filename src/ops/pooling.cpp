@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "ops/frame/layer.h"
 #include "ops/frame/padded_copy.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/window.h"
@@ -15,7 +16,7 @@ namespace {
 #pragma pack(push, 1)
 struct PoolingLayer {
     TarnLayer head;
-    uint32_t pad_mode = 0;            // 0: rounds up, but no window starts in the end pad; 1: see pad_type; 2 … 4: see ceiling
+    uint32_t pad_mode = 0;   // 0: rounds up, but no window starts in the end pad; 1: see pad_type; 2 … 4: see ceiling
     uint32_t pad_type = 0;            // 0 and 3: pads as stored, 1: the output covers the input, 2: none
     float pad_value = 0;
     uint32_t reserved = 0;
@@ -33,7 +34,8 @@ struct PoolState {
     uint32_t reserved[6];
 };
 #pragma pack(pop)
-static_assert(sizeof(PoolingLayer) == 120 && offsetof(PoolingLayer, window_h) == 48 && offsetof(PoolingLayer, stored_pads) == 92);
+static_assert(sizeof(PoolingLayer) == 120 && offsetof(PoolingLayer, window_h) == 48 &&
+              offsetof(PoolingLayer, stored_pads) == 92);
 static_assert(sizeof(PoolState) == 36);
 
 int64_t over(int64_t n, int64_t stride) { return stride ? n / stride : 0; }
@@ -57,7 +59,8 @@ int shape(TarnNet* net, uint32_t offset) {
         return l.pad_mode == 0 && padded && last * stride >= size + begin ? last : last + 1;
     };
     TarnTensor& out = output(net, offset);
-    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c], outputs(in.dims[dim_h], l.window_h, l.stride_h, l.pad_top, l.pad_bottom),
+    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c],
+                                     outputs(in.dims[dim_h], l.window_h, l.stride_h, l.pad_top, l.pad_bottom),
                                      outputs(in.dims[dim_w], l.window_w, l.stride_w, l.pad_left, l.pad_right)))
         return status;
     if (output_count(net, offset) >= 2) std::copy_n(out.dims, dimensions, output(net, offset, 1).dims);
@@ -73,7 +76,8 @@ struct PoolPads {
 
 PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t offset) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
-    if (l.pad_mode == 1 || (l.pad_mode && l.stored_pads)) return {l.pad_left, l.pad_right, l.pad_top, l.pad_bottom, 0, 0, 0, 0};
+    if (l.pad_mode == 1 || (l.pad_mode && l.stored_pads))
+        return {l.pad_left, l.pad_right, l.pad_top, l.pad_bottom, 0, 0, 0, 0};
     const int32_t (&x)[dimensions] = input(net, offset).dims, (&y)[dimensions] = output(net, offset).dims;
     return {l.pad_left, (y[dim_w] - 1) * l.stride_w - x[dim_w] - l.pad_left + l.window_w,
             l.pad_top, (y[dim_h] - 1) * l.stride_h - x[dim_h] - l.pad_top + l.window_h,
@@ -120,7 +124,8 @@ int tarn_pool_generic_f32(const TarnPoolKernelArgs* a) {
                         largest = std::max(largest, v);
                         sum += v;
                     }
-                *out = a->kind == PoolKind::max ? largest : sum / float(std::max(1, rows.counted) * std::max(1, columns.counted));
+                *out = a->kind == PoolKind::max ? largest
+                                                : sum / float(std::max(1, rows.counted) * std::max(1, columns.counted));
             }
         }
     }
@@ -138,7 +143,9 @@ int tarn_pool_global_f32(const TarnPoolKernelArgs* a) {
             part[i % 4] += in[i];
             largest = std::max(largest, in[i]);
         }
-        a->out[ptrdiff_t{c} * a->out_plane] = a->kind == PoolKind::max ? largest : ((part[0] + part[1]) + (part[2] + part[3])) / float(size);
+        a->out[ptrdiff_t{c} * a->out_plane] = a->kind == PoolKind::max
+                                                  ? largest
+                                                  : ((part[0] + part[1]) + (part[2] + part[3])) / float(size);
     }
     return tarn_ok;
 }
@@ -165,7 +172,8 @@ template <int height, int width, int stride> void pool_window(const TarnPoolKern
                 if (a->kind == PoolKind::max) {
                     out[x] = largest;
                 } else {
-                    const int columns = ninth ? 3 : span(x, stride, width, a->in_w, p.left, p.border_left, p.border_right).counted;
+                    const int columns =
+                        ninth ? 3 : span(x, stride, width, a->in_w, p.left, p.border_left, p.border_right).counted;
                     out[x] = sum / float(std::max(1, rows * columns));
                 }
             }
@@ -188,9 +196,16 @@ constexpr PoolWindow pool_windows[] = {
 TarnPoolKernelArgs arguments(TarnNet* net, uint32_t offset, const Planes& in, const Planes& out) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const PoolPads p = tarn_pooling_effective_pads(net, offset);
-    return {in.data, in.rows, in.columns, in.channels, in.rows + p.top + p.bottom, in.columns + p.left + p.right, int32_t(in.plane),
-            out.data, out.channels, out.rows, out.columns, int32_t(out.plane), PoolKind(l.method), p,
-            l.window_h, l.window_w, l.stride_h, l.stride_w};
+    TarnPoolKernelArgs a = {};
+    a.in = in.data;
+    a.in_h = in.rows, a.in_w = in.columns, a.channels = in.channels, a.in_plane = int32_t(in.plane);
+    a.padded_h = in.rows + p.top + p.bottom, a.padded_w = in.columns + p.left + p.right;
+    a.out = out.data;
+    a.out_c = out.channels, a.out_h = out.rows, a.out_w = out.columns, a.out_plane = int32_t(out.plane);
+    a.kind = PoolKind(l.method);
+    a.pads = p;
+    a.window_h = l.window_h, a.window_w = l.window_w, a.stride_h = l.stride_h, a.stride_w = l.stride_w;
+    return a;
 }
 
 // Null: none has this shape, or the windows reach beyond the pads.
@@ -228,7 +243,8 @@ int largest_with_index(TarnNet* net, uint32_t offset, const TarnPoolKernelArgs& 
                     int place = 0;
                     for (int i = rows.from; i < rows.to; ++i)
                         for (int j = columns.from; j < columns.to; ++j)
-                            if (const float v = in.at(n, c)[i * a.in_w + j]; v > largest) largest = v, place = i * a.in_w + j;
+                            if (const float v = in.at(n, c)[i * a.in_w + j]; v > largest)
+                                largest = v, place = i * a.in_w + j;
                     out.at(n, c)[y * out.columns + x] = largest;
                     index.at(n, c)[y * out.columns + x] = float(place);
                 }
@@ -240,14 +256,16 @@ int tarn_pool_run_f32(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
     TarnPoolKernelArgs a = arguments(net, offset, in, out);
     const PoolPads& p = a.pads;
-    if (in.items != out.items || in.channels != out.channels || (a.kind != PoolKind::max && a.kind != PoolKind::average)) return tarn_bad_argument;
+    if (in.items != out.items || in.channels != out.channels || (a.kind != PoolKind::max && a.kind != PoolKind::average))
+        return tarn_bad_argument;
     if (output_count(net, offset) == 2) return largest_with_index(net, offset, a, in, out);
     if (has_pads(p) && std::min({p.left, p.right, p.top, p.bottom}) < 0) return tarn_bad_argument;
 
     const PoolWindow* const window = find_window(a);
     if (!window) {
         const int large = a.kind == PoolKind::max ? 5 : 4;
-        const bool whole = a.in_h == a.window_h && a.in_w == a.window_w && a.out_h == 1 && a.out_w == 1 && !has_pads(p) && std::min(a.in_h, a.in_w) >= large;
+        const bool whole = a.in_h == a.window_h && a.in_w == a.window_w && a.out_h == 1 && a.out_w == 1 && !has_pads(p) &&
+                           std::min(a.in_h, a.in_w) >= large;
         for (int n = 0; n < out.items; ++n) {
             a.in = in.at(n, 0), a.out = out.at(n, 0);
             if (const int status = whole ? tarn_pool_global_f32(&a) : tarn_pool_generic_f32(&a)) return status;
@@ -261,8 +279,12 @@ int tarn_pool_run_f32(TarnNet* net, uint32_t state_offset, uint32_t offset) {
         a.in = in.at(n, 0), a.out = out.at(n, 0);
         if (has_pads(p)) {
             float* const padded = reinterpret_cast<float*>(copy.data);
-            const TarnPadArgs pad = {a.in, uint32_t(a.channels), a.in_h, a.in_w, int32_t(in.plane), a.kind == PoolKind::max, p.top, p.left, p.bottom, p.right,
-                                     0, int32_t(padded_plane(a)), padded};
+            TarnPadArgs pad = {};
+            pad.src = a.in, pad.src_plane = int32_t(in.plane);
+            pad.channels = uint32_t(a.channels), pad.height = a.in_h, pad.width = a.in_w;
+            pad.mode = a.kind == PoolKind::max;
+            pad.pad_top = p.top, pad.pad_left = p.left, pad.pad_bottom = p.bottom, pad.pad_right = p.right;
+            pad.dst = padded, pad.dst_plane = int32_t(padded_plane(a));
             deconv_pad_input_f32(&pad);
             a.in = padded;
             a.in_plane = int32_t(padded_plane(a));
@@ -284,7 +306,9 @@ const TarnKernelRecord cpu_kernel_pooling = cpu_kernel<PoolState, 0x6e>(tarn_poo
 const Operator op_pooling = {"Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling, nullptr}};
 
 NetBuilder::Tensor NetBuilder::pool(Tensor x, const PoolOptions& options) { return pool(x, options, 1)[0]; }
-std::vector<NetBuilder::Tensor> NetBuilder::pool_with_index(Tensor x, const PoolOptions& options) { return pool(x, options, 2); }
+std::vector<NetBuilder::Tensor> NetBuilder::pool_with_index(Tensor x, const PoolOptions& options) {
+    return pool(x, options, 2);
+}
 std::vector<NetBuilder::Tensor> NetBuilder::pool(Tensor x, const PoolOptions& o, int outputs) {
     return add_layer(op_desc_pooling, {&x, 1}, {}, outputs, [&](void* layer) {
         PoolingLayer& l = *static_cast<PoolingLayer*>(layer);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "common/fixed_point.h"
+#include "ops/frame/layer.h"
 #include "ops/frame/scratch.h"
 #include "ops/net_builder.h"
 #include "ops/operators.h"
@@ -51,7 +52,8 @@ int shape(TarnNet* net, uint32_t offset) {
     const int32_t (&in)[dimensions] = input(net, offset).dims;
     const auto scaled = [](int32_t size, float ratio) { return ratio == 0 ? 0 : to_int(float(size) / ratio); };
     const bool by_ratio = l.out_h == 0 && l.out_w == 0;
-    const int height = by_ratio ? scaled(in[dim_h], l.ratio_h) : l.out_h, width = by_ratio ? scaled(in[dim_w], l.ratio_w) : l.out_w;
+    const int height = by_ratio ? scaled(in[dim_h], l.ratio_h) : l.out_h,
+              width = by_ratio ? scaled(in[dim_w], l.ratio_w) : l.out_w;
     if (const int status = set_shape(out, in[dim_n], in[dim_c], height, width)) return status;
     out.dims[dim_d] = by_ratio ? (l.ratio_d == 0 ? 1 : scaled(in[dim_d], l.ratio_d)) : l.out_d ? l.out_d : 1;
     return tarn_ok;
@@ -96,7 +98,8 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
                 for (int i = 0; i < out.columns; ++i) {
                     const Between& b = across[i];
                     const float above = __builtin_fmaf(b.weight, top[b.second] - top[b.first], top[b.first]);
-                    const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first], bottom[b.first] - above);
+                    const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first],
+                                                       bottom[b.first] - above);
                     to[i] = __builtin_fmaf(down[y].weight, below, above);
                 }
             }
@@ -106,7 +109,8 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
 
 const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
-const Operator op_resize_bilinear = {"ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear, nullptr}};
+const Operator op_resize_bilinear = {
+    "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear, nullptr}};
 
 NetBuilder::Tensor NetBuilder::resize_bilinear(Tensor x, Extent size, Samples samples) {
     return add_layer(op_desc_resizeBilinear, {&x, 1}, {}, 1, [&](void* layer) {

@@ -51,9 +51,12 @@ const Operator op_scale = {"Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_ker
 NetBuilder::Tensor NetBuilder::scale(Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
     const Shape whole = shape(x), one = {1, int32_t(factor.size()), 1, 1};
     const bool by_channel = factor.size() == size_t(whole[dim_c]);
-    const auto constant = [&](Floats data) { return Constant{data, by_channel ? one : whole, by_channel ? TarnLayout::plain : TarnLayout::nchw}; };
+    const auto constant = [&](Floats data) {
+        return Constant{data, by_channel ? one : whole, by_channel ? TarnLayout::plain : TarnLayout::nchw};
+    };
     std::vector<Constant> constants = {constant(factor)};
     if (!bias.empty()) constants.push_back(constant(bias));
     if (act == Act::prelu) constants.push_back({slopes, {1, int32_t(slopes.size()), 1, 1}});
-    return add_layer(op_desc_scale, {&x, 1}, constants, 1, [&](void* layer) { static_cast<ScaleLayer*>(layer)->activation = uint32_t(act); })[0];
+    return add_layer(op_desc_scale, {&x, 1}, constants, 1,
+                     [&](void* layer) { static_cast<ScaleLayer*>(layer)->activation = uint32_t(act); })[0];
 }

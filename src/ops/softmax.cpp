@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "ops/frame/layer.h"
 #include "ops/frame/scratch.h"
 #include "ops/net_builder.h"
 #include "ops/operators.h"
@@ -34,7 +35,8 @@ int shape(TarnNet* net, uint32_t offset) {
     SoftmaxLayer& l = *at<SoftmaxLayer>(net, offset);
     const int32_t (&in)[dimensions] = input(net, offset).dims;
     int32_t (&out)[dimensions] = output(net, offset).dims;
-    const uint32_t n = uint32_t(in[dim_n]), c = uint32_t(in[dim_c]), h = uint32_t(in[dim_h]), w = uint32_t(in[dim_w]), d = uint32_t(in[dim_d]);
+    const uint32_t n = uint32_t(in[dim_n]), c = uint32_t(in[dim_c]), h = uint32_t(in[dim_h]), w = uint32_t(in[dim_w]),
+                   d = uint32_t(in[dim_d]);
     if (d != 1) {                     // elements follow one another as N, C, D, H, W
         switch (l.axis) {
         case dim_c: l.outer = n, l.inner = d * h * w; break;
@@ -60,7 +62,9 @@ float exponential(float x) {
     float n = float(int32_t(f));
     n -= f < n ? 1.0f : 0.0f;
     const float r = x + n * -0.69314718f;
-    const float p = ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r + 0.5f;
+    const float p =
+        ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r +
+        0.5f;
     return (r + 1 + p * (r * r)) * std::bit_cast<float>((int32_t(n) + 127) << 23);
 }
 
@@ -72,7 +76,8 @@ void exponentials(const float* x, const float* largest, int step, float* y, int 
 }
 
 // Along the channels, or the rows of one plane: `count` slices of `size` values, each a row of its own to the softmax.
-void across_slices(const float* x, ptrdiff_t x_slice, float* y, ptrdiff_t y_slice, int count, int size, float* largest, float* sum) {
+void across_slices(const float* x, ptrdiff_t x_slice, float* y, ptrdiff_t y_slice, int count, int size, float* largest,
+                   float* sum) {
     std::fill_n(largest, size, std::numeric_limits<float>::lowest());
     std::fill_n(sum, size, 0.0f);
     for (int s = 0; s < count; ++s)
@@ -124,9 +129,11 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
             continue;
         }
         for (int c = 0; c < out.channels; ++c)
-            if (axis == dim_h) across_slices(in.at(n, c), in.columns, out.at(n, c), out.columns, in.rows, in.columns, largest, sums);
+            if (axis == dim_h)
+                across_slices(in.at(n, c), in.columns, out.at(n, c), out.columns, in.rows, in.columns, largest, sums);
             else
-                for (int y = 0; y < in.rows; ++y) along_row(in.at(n, c) + y * in.columns, out.at(n, c) + y * out.columns, in.columns);
+                for (int y = 0; y < in.rows; ++y)
+                    along_row(in.at(n, c) + y * in.columns, out.at(n, c) + y * out.columns, in.columns);
     }
     return tarn_ok;
 }
@@ -137,5 +144,6 @@ const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, 
 const Operator op_softmax = {"Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax, nullptr}};
 
 NetBuilder::Tensor NetBuilder::softmax(Tensor x, Dimension axis) {
-    return add_layer(op_desc_softmax, {&x, 1}, {}, 1, [&](void* layer) { static_cast<SoftmaxLayer*>(layer)->axis = axis; })[0];
+    return add_layer(op_desc_softmax, {&x, 1}, {}, 1,
+                     [&](void* layer) { static_cast<SoftmaxLayer*>(layer)->axis = axis; })[0];
 }

@@ -20,8 +20,9 @@ void expect_plain(const Case& c, int items = 1) {
     b.output(y);
     OpenNet opened(b.finish(Backend::cpu));
     EXPECT_EQ(opened.run({x.data}), plain_conv(x, b.shape(y), o, w, bias).data)
-        << c.channels << " to " << c.out_channels << " channels, " << c.height << " x " << c.width << ", window " << o.kernel.h << " x " << o.kernel.w
-        << ", stride " << o.stride.h << " x " << o.stride.w << ", dilation " << o.dilation.h << " x " << o.dilation.w << ", groups " << o.groups;
+        << c.channels << " to " << c.out_channels << " channels, " << c.height << " x " << c.width << ", window "
+        << o.kernel.h << " x " << o.kernel.w << ", stride " << o.stride.h << " x " << o.stride.w << ", dilation "
+        << o.dilation.h << " x " << o.dilation.w << ", groups " << o.groups;
     EXPECT_EQ(opened.status, 0);
 }
 }
@@ -31,9 +32,13 @@ TEST(Convolution, EveryKernelAgreesWithThePlainSum) {
         const ConvWindow& w = kernel.window;
         for (const int width : {1, 5, 13, 33}) {
             const int reach_h = (w.kernel_h - 1) * w.dilation_h, reach_w = (w.kernel_w - 1) * w.dilation_w;
-            ASSERT_EQ(find_conv_kernel(kernel.depthwise, w, width, width) != nullptr, kernel.takes(width, width)) << kernel.name;
-            ConvOptions o = {.kernel = {w.kernel_h, w.kernel_w}, .stride = {w.stride_h, w.stride_w}, .dilation = {w.dilation_h, w.dilation_w},
-                             .pad = {reach_h / 2, reach_w / 2, reach_h - reach_h / 2, reach_w - reach_w / 2}, .groups = kernel.depthwise ? 5 : 1};
+            ASSERT_EQ(find_conv_kernel(kernel.depthwise, w, width, width) != nullptr, kernel.takes(width, width))
+                << kernel.name;
+            ConvOptions o = {.kernel = {w.kernel_h, w.kernel_w},
+                             .stride = {w.stride_h, w.stride_w},
+                             .dilation = {w.dilation_h, w.dilation_w},
+                             .pad = {reach_h / 2, reach_w / 2, reach_h - reach_h / 2, reach_w - reach_w / 2},
+                             .groups = kernel.depthwise ? 5 : 1};
             expect_plain({5, kernel.depthwise ? 5 : 9, 7, width, o});
         }
     }

@@ -1,5 +1,5 @@
 #include "common/check.h"
-#include "engine/backend.h"
+#include "engine/cpu_plan.h"
 #include "engine/partial_run.h"
 #include "engine/runner.h"
 #include "platform/memory.h"
@@ -10,7 +10,8 @@ namespace {
 struct TestNet {
     TestNet() {
         const auto x = b.input({1, 3, 20, 24}), y = b.input({1, 4, 10, 12});
-        const auto a = b.conv(x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1), fractions(4, 2));
+        const auto a = b.conv(x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1),
+                              fractions(4, 2));
         const auto sum = b.eltwise({a, y}, Combine::sum);
         const auto wide = b.deconv(sum, {.kernel = 2, .stride = 2}, fractions(4 * 6 * 4, 3));
         b.output(b.softmax(b.concat({wide, b.resize_bilinear(sum, {20, 24}, Samples::at_corners)})));
@@ -61,7 +62,8 @@ TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
         TarnLayer& layer = *at<TarnLayer>(graph, offset);
         EXPECT_TRUE(layer.type & named_by_id);
         EXPECT_TRUE(*at<Word>(graph, layer.state) & named_by_id);
-        for (const uint32_t constant : entries(graph, layer.constants)) EXPECT_EQ(at<TarnTensor>(graph, constant)->data % 128, 8u);
+        for (const uint32_t constant : entries(graph, layer.constants))
+            EXPECT_EQ(at<TarnTensor>(graph, constant)->data % 128, 8u);
         return 0;
     });
 }
@@ -118,10 +120,12 @@ TEST(Model, LiveTensorsNeverShareMemory) {
                 for (const uint32_t read : entries(n, at<TarnLayer>(n, layer)->inputs))
                     if (read == offset) last = std::max(last, position(layer));
             if (position(tensor.producer) > now || last < now) continue;
-            taken.push_back({reinterpret_cast<uint64_t>(tensor.host), reinterpret_cast<uint64_t>(tensor.host) + tensor.planned_size});
+            taken.push_back(
+                {reinterpret_cast<uint64_t>(tensor.host), reinterpret_cast<uint64_t>(tensor.host) + tensor.planned_size});
         }
         const uint32_t state = at<TarnLayer>(n, order[size_t(now)])->state;
-        if (const TarnKernelRecord* kernel = tarn_kernel_record(n, state); kernel->scratch && kernel->record.id == 0x6d) {      // convolution
+        if (const TarnKernelRecord* kernel = tarn_kernel_record(n, state);
+            kernel->scratch && kernel->record.id == 0x6d) {   // convolution
             const uint64_t start = n->workspace + at<Word>(n, state)[1];
             taken.push_back({start, start + at<Word>(n, state)[9]});
         }
@@ -138,7 +142,8 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     OpenNet opened(net.model);
     const std::vector<float> whole = run_all(opened, net);
     std::vector<float> large(3 * 400 * 400, 1), result(100000);
-    const int32_t planned[] = {1, 3, 20, 24}, larger[] = {1, 3, 21, 24}, huge[] = {1 << 30, 1 << 30, 1 << 30, 1 << 30}, deeper[] = {1, 4, 20, 12};
+    const int32_t planned[] = {1, 3, 20, 24}, larger[] = {1, 3, 21, 24}, huge[] = {1 << 30, 1 << 30, 1 << 30, 1 << 30},
+                  deeper[] = {1, 4, 20, 12};
     for (uint32_t i = 0; i < 3; ++i) Tarn_Net_SetOutputData(opened.net, i, result.data());
     Tarn_Net_SetInputData(opened.net, 0, large.data());
     for (const int32_t* dims : {larger, huge, deeper}) {
@@ -151,10 +156,18 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     Tarn_Net_SetInputShape(opened.net, 0, planned);
     EXPECT_EQ(run_all(opened, net), whole);
 
+    NetBuilder simple;                                          // every layer would take the new shape, but there's no room
+    simple.output(simple.scale(simple.input({1, 2, 16, 16}), std::vector<float>{1, 2}));
+    OpenNet full(simple.finish(Backend::cpu));
+    full.run({whole_numbers(1000, 2)});
+    const int32_t taller[] = {1, 2, 17, 16}, dims[] = {1, 2, 5, 7};
+    Tarn_Net_SetInputShape(full.net, 0, taller);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Tarn_Net_Forward(full.net, nullptr), tarn_no_room);
+    EXPECT_TRUE(full.guards_intact());
+
     NetBuilder b;
     b.output(b.conv(b.input({1, 2, 16, 16}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
     OpenNet small(b.finish(Backend::cpu));
-    const int32_t dims[] = {1, 2, 5, 7};
     Tarn_Net_SetInputShape(small.net, 0, dims);
     NetBuilder c;
     c.output(c.conv(c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
@@ -177,28 +190,39 @@ TEST(Model, DamagedHeadersAreRefused) {
         {"weights cut off", tarn_no_room, [](TarnNet&, uint32_t&, uint32_t& w, uint32_t&) { w = 127; }},
         {"a block too small", tarn_no_room, [](TarnNet& n, uint32_t& g, uint32_t&, uint32_t&) { g = n.size - 1; }},
         {"weights too few", tarn_no_room, [](TarnNet& n, uint32_t&, uint32_t& w, uint32_t&) { w = n.weights_size - 1; }},
-        {"a workspace too small", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t& w) { w = n.workspace_size - 1; }},
-        {"an arena beyond the end", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = n.size; }},
-        {"an arena in the header", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = 160; }},
-        {"too many extents", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0x20000001; }},
+        {"a workspace too small", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t& w) { w = n.workspace_size - 1; }},
+        {"an arena beyond the end", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = n.size; }},
+        {"an arena in the header", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.arena_start = 160; }},
+        {"too many extents", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0x20000001; }},
         {"no extent", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0; }},
-        {"a block smaller than its header", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.size = 0; }},
+        {"a block smaller than its header", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.size = 0; }},
         {"layers outside", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.layers.offset = n.size; }},
         {"back end", tarn_no_backend, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.backend = TarnBackendId(5); }},
-        {"a state that is none", tarn_bad_argument, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { *at<Word>(&n, n.net_state) = named_by_id | 0x6b; }},
-        {"a kernel that isn't built", tarn_bad_argument, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) {
+        {"a state that is none", tarn_bad_argument,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { *at<Word>(&n, n.net_state) = named_by_id | 0x6b; }},
+        {"a kernel that isn't built", tarn_bad_argument,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) {
              *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.layers)[0])->state) = named_by_id | 0x36f;
          }},
     };
     for (const Damage& damage : damages) {
-        std::vector<std::byte> block = net.model.graph, workspace(reinterpret_cast<const TarnNet*>(block.data())->workspace_size);
-        uint32_t graph = uint32_t(block.size()), weights = uint32_t(net.model.weights.size()), work = uint32_t(workspace.size());
+        std::vector<std::byte> block = net.model.graph,
+                               workspace(reinterpret_cast<const TarnNet*>(block.data())->workspace_size);
+        uint32_t graph = uint32_t(block.size()), weights = uint32_t(net.model.weights.size()),
+                 work = uint32_t(workspace.size());
         damage.apply(*reinterpret_cast<TarnNet*>(block.data()), graph, weights, work);
         block.resize(graph);
         block.shrink_to_fit();                                  // so that the sanitizer sees a step too far
         const std::vector<std::byte> data(net.model.weights.begin(), net.model.weights.begin() + weights);
         TarnNet* made = reinterpret_cast<TarnNet*>(1);
-        EXPECT_EQ(Tarn_Net_Create(&made, block.data(), graph, data.data(), weights, workspace.data(), work, nullptr), damage.status) << damage.what;
+        EXPECT_EQ(Tarn_Net_Create(&made, block.data(), graph, data.data(), weights, workspace.data(), work, nullptr),
+                  damage.status)
+            << damage.what;
         EXPECT_EQ(made != nullptr, damage.status == tarn_ok) << damage.what;
         if (made) Tarn_Net_Release(made);
     }
@@ -209,7 +233,8 @@ TEST(Model, AFailedCreationHoldsNothing) {
     std::vector<std::byte> block = net.model.graph;
     TarnNet* made = nullptr;
     const auto create = [&] {
-        return Tarn_Net_CreateEx(&made, block.data(), uint32_t(block.size()), net.model.weights.data(), uint32_t(net.model.weights.size()), nullptr);
+        return Tarn_Net_CreateEx(&made, block.data(), uint32_t(block.size()), net.model.weights.data(),
+                                 uint32_t(net.model.weights.size()), nullptr);
     };
     const int held = host::blocks_held();
     host::fail_allocation(1);
@@ -232,7 +257,8 @@ TEST(Model, AFailedCreationHoldsNothing) {
     EXPECT_EQ(host::blocks_held(), held);
 
     std::vector<std::byte> workspace(16);
-    EXPECT_EQ(Tarn_Net_Create(&made, block.data(), uint32_t(block.size()), net.model.weights.data(), uint32_t(net.model.weights.size()), nullptr, 0, nullptr),
+    EXPECT_EQ(Tarn_Net_Create(&made, block.data(), uint32_t(block.size()), net.model.weights.data(),
+                              uint32_t(net.model.weights.size()), nullptr, 0, nullptr),
               tarn_bad_argument);
 }
 
@@ -258,8 +284,10 @@ TEST(Model, TakesAndGivesTheCallersLayout) {
     for (int i = 0; i < 2; ++i)
         for (int y = 0; y < 3; ++y)
             for (int x = 0; x < 5; ++x) {
-                const int expected[] = {pixel(i, 0, y, x), 2 * pixel(i, 1, y, x), 4 * pixel(i, 2, y, x) - 100};      // 0.5 is cut off
-                for (int c = 0; c < 3; ++c) EXPECT_EQ(planes[size_t(((i * 3 + c) * 3 + y) * 8 + x)], std::clamp(expected[c], 0, 255));
+                const int expected[] = {pixel(i, 0, y, x), 2 * pixel(i, 1, y, x),
+                                        4 * pixel(i, 2, y, x) - 100};   // 0.5 is cut off
+                for (int c = 0; c < 3; ++c)
+                    EXPECT_EQ(planes[size_t(((i * 3 + c) * 3 + y) * 8 + x)], std::clamp(expected[c], 0, 255));
             }
     EXPECT_EQ(planes[5], 77);                                   // what lies between two rows stays
     Tarn_Net_SetInputDataType(n, 0, uint32_t(DataType::i32));
@@ -279,4 +307,26 @@ TEST(Model, TakesAndGivesTheCallersLayout) {
     Tarn_Net_SetOutputData(in_place.net, 0, tripled.data());
     ASSERT_EQ(Tarn_Net_Forward(in_place.net, nullptr), 0);
     EXPECT_EQ(tripled, (std::vector<float>{3, 6, 9, 12, 15, 18, 21, 24}));
+}
+
+TEST(Model, ScalarsChangeALayerWhileTheNetLives) {
+    NetBuilder b;
+    const auto x = b.input({1, 4, 1, 4});
+    b.output(b.shuffle_channel(x, 1));
+    OpenNet opened(b.finish(Backend::cpu));
+    TarnNet* const n = opened.net;
+    const uint32_t groups = entries(n, n->layers)[0] + 32, two = 2, seven = 7;
+    EXPECT_EQ(tarn_net_add_scalar_id(n, 5), 0);
+    EXPECT_EQ(tarn_net_add_scalar_id(n, 5), tarn_bad_argument);
+    tarn_net_add_scalar_value(n, groups);
+    const std::vector<float> rows = {0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3},
+                             mixed = {0, 0, 0, 0, 2, 2, 2, 2, 1, 1, 1, 1, 3, 3, 3, 3};
+    EXPECT_EQ(opened.run({rows}), rows);
+    Tarn_Net_SetScalar(n, 4, &seven, uint32_t(DataType::i32));      // nobody has this one
+    EXPECT_FALSE(has_flag(n, must_reshape));
+    Tarn_Net_SetScalar(n, 5, &two, uint32_t(DataType::i32));
+    EXPECT_TRUE(has_flag(n, must_reshape));
+    EXPECT_EQ(opened.run({rows}), mixed);
+    Tarn_Net_SetScalar(n, 5, &two, uint32_t(DataType::i32));
+    EXPECT_FALSE(has_flag(n, must_reshape));
 }

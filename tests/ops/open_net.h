@@ -16,7 +16,8 @@
 class OpenNet {
 public:
     // `shift` moves the block to another address.
-    explicit OpenNet(const Blobs& model, size_t shift = 0) : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
+    explicit OpenNet(const Blobs& model, size_t shift = 0)
+        : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
         std::copy(model.graph.begin(), model.graph.end(), block.begin() + ptrdiff_t(shift));
         workspace.assign(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)) + 2 * guard, std::byte{0xa5});
         open();
@@ -28,8 +29,9 @@ public:
     OpenNet(const OpenNet&) = delete;
 
     void open() {
-        status = Tarn_Net_Create(&net, block.data() + shift, uint32_t(block.size() - shift), weights.data(), uint32_t(weights.size()),
-                                 workspace.data() + guard, uint32_t(workspace.size() - 2 * guard), nullptr);
+        status = Tarn_Net_Create(&net, block.data() + shift, uint32_t(block.size() - shift), weights.data(),
+                                 uint32_t(weights.size()), workspace.data() + guard,
+                                 uint32_t(workspace.size() - 2 * guard), nullptr);
     }
     void close() {
         if (!net) return;
@@ -40,7 +42,8 @@ public:
     std::vector<float> run(const std::vector<std::vector<float>>& inputs) {
         EXPECT_NE(net, nullptr);
         if (!net) return {};
-        for (size_t i = 0; i < inputs.size(); ++i) Tarn_Net_SetInputData(net, uint32_t(i), const_cast<float*>(inputs[i].data()));
+        for (size_t i = 0; i < inputs.size(); ++i)
+            Tarn_Net_SetInputData(net, uint32_t(i), const_cast<float*>(inputs[i].data()));
         int32_t dims[5];
         uint32_t count = Tarn_Net_GetOutputDims(net, 0, dims, 5);
         size_t samples = 1;
@@ -53,7 +56,8 @@ public:
 
     bool guards_intact() const {
         const auto intact = [](std::byte b) { return b == std::byte{0xa5}; };
-        return std::all_of(workspace.begin(), workspace.begin() + guard, intact) && std::all_of(workspace.end() - guard, workspace.end(), intact);
+        return std::all_of(workspace.begin(), workspace.begin() + guard, intact) &&
+               std::all_of(workspace.end() - guard, workspace.end(), intact);
     }
 
     TarnNet* net = nullptr;

@@ -9,8 +9,11 @@ struct Plain {
     NetBuilder::Shape shape;
     std::vector<float> data;
 
-    Plain(NetBuilder::Shape shape) : shape(shape), data(size_t(shape[0]) * size_t(shape[1]) * size_t(shape[2]) * size_t(shape[3])) {}
-    float& operator()(int n, int c, int y, int x) { return data[size_t(((n * shape[1] + c) * shape[2] + y) * shape[3] + x)]; }
+    Plain(NetBuilder::Shape shape)
+        : shape(shape), data(size_t(shape[0]) * size_t(shape[1]) * size_t(shape[2]) * size_t(shape[3])) {}
+    float& operator()(int n, int c, int y, int x) {
+        return data[size_t(((n * shape[1] + c) * shape[2] + y) * shape[3] + x)];
+    }
     float operator()(int n, int c, int y, int x) const { return const_cast<Plain&>(*this)(n, c, y, x); }
     bool has(int y, int x) const { return y >= 0 && y < shape[2] && x >= 0 && x < shape[3]; }
 
@@ -28,7 +31,8 @@ inline double activated(double v, Act act, double slope) {
     return act == Act::none || (v > 0 && (act != Act::relu6 || v < 6)) ? v : act == Act::prelu ? v * slope : v > 6 ? 6 : 0;
 }
 
-inline Plain plain_conv(const Plain& in, NetBuilder::Shape out, const ConvOptions& o, NetBuilder::Floats w, NetBuilder::Floats bias) {
+inline Plain plain_conv(const Plain& in, NetBuilder::Shape out, const ConvOptions& o, NetBuilder::Floats w,
+                        NetBuilder::Floats bias) {
     const int inputs = in.shape[1] / o.groups, outputs = out[1] / o.groups;
     return Plain(out).fill([&](int n, int c, int y, int x) {
         double sum = bias.empty() ? 0 : bias[size_t(c)];
@@ -44,7 +48,8 @@ inline Plain plain_conv(const Plain& in, NetBuilder::Shape out, const ConvOption
     });
 }
 
-inline Plain plain_deconv(const Plain& in, NetBuilder::Shape out, const DeconvOptions& o, NetBuilder::Floats w, NetBuilder::Floats bias) {
+inline Plain plain_deconv(const Plain& in, NetBuilder::Shape out, const DeconvOptions& o, NetBuilder::Floats w,
+                          NetBuilder::Floats bias) {
     const int inputs = in.shape[1] / o.groups, outputs = out[1] / o.groups;
     Plain result(out);
     result.fill([&](int, int c, int, int) { return bias.empty() ? 0 : bias[size_t(c)]; });
@@ -55,11 +60,16 @@ inline Plain plain_deconv(const Plain& in, NetBuilder::Shape out, const DeconvOp
                     for (int x = 0; x < in.shape[3]; ++x)
                         for (int a = 0; a < o.kernel.h; ++a)
                             for (int b = 0; b < o.kernel.w; ++b) {
-                                const int row = y * o.stride.h + a * o.dilation.h - o.pad.top, column = x * o.stride.w + b * o.dilation.w - o.pad.left;
+                                const int row = y * o.stride.h + a * o.dilation.h - o.pad.top,
+                                          column = x * o.stride.w + b * o.dilation.w - o.pad.left;
                                 if (result.has(row, column))
-                                    result(n, c, row, column) += in(n, c / outputs * inputs + i, y, x) * w[size_t(((c * inputs + i) * o.kernel.h + a) * o.kernel.w + b)];
+                                    result(n, c, row, column) +=
+                                        in(n, c / outputs * inputs + i, y, x) *
+                                        w[size_t(((c * inputs + i) * o.kernel.h + a) * o.kernel.w + b)];
                             }
-    return result.fill([&](int n, int c, int y, int x) { return activated(result(n, c, y, x), o.act, o.slopes.empty() ? 0 : o.slopes[size_t(c)]); });
+    return result.fill([&](int n, int c, int y, int x) {
+        return activated(result(n, c, y, x), o.act, o.slopes.empty() ? 0 : o.slopes[size_t(c)]);
+    });
 }
 
 // `pads`: the declared ones that a mean counts, too.

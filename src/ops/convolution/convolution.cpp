@@ -1,7 +1,6 @@
 // Convolution: its layer, the rule for its output's size, and the run on the CPU, which picks a kernel for each layer.
 #include <algorithm>
 
-#include "common/check.h"
 #include "ops/convolution/kernels.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/scratch.h"
@@ -32,35 +31,50 @@ struct ConvolutionLayer {
     uint32_t reserved5[7] = {};
 };
 #pragma pack(pop)
-static_assert(sizeof(ConvolutionLayer) == 172 && offsetof(ConvolutionLayer, kernel_h) == 56 && offsetof(ConvolutionLayer, bias_term) == 96);
-static_assert(offsetof(ConvolutionLayer, out_multiplier) == 116 && offsetof(ConvolutionLayer, out_shift) == 123 && offsetof(ConvolutionLayer, activation) == 136);
+static_assert(sizeof(ConvolutionLayer) == 172 && offsetof(ConvolutionLayer, kernel_h) == 56 &&
+              offsetof(ConvolutionLayer, bias_term) == 96);
+static_assert(offsetof(ConvolutionLayer, out_multiplier) == 116 && offsetof(ConvolutionLayer, out_shift) == 123 &&
+              offsetof(ConvolutionLayer, activation) == 136);
 
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
-    if (input_count(net, offset) < 1 || input_count(net, offset) > 3 || output_count(net, offset) != 1 || l.pad_type > 3) return tarn_bad_argument;
+    if (input_count(net, offset) < 1 || input_count(net, offset) > 3 || output_count(net, offset) != 1 || l.pad_type > 3)
+        return tarn_bad_argument;
     const TarnTensor& in = input(net, offset);
-    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h}, across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
+    const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h},
+                     across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
     settle_pads(l, down, across);
-    return set_shape(output(net, offset), in.dims[dim_n], l.num_output, down.outputs(l.pad_top, l.pad_bottom), across.outputs(l.pad_left, l.pad_right));
+    return set_shape(output(net, offset), in.dims[dim_n], l.num_output, down.outputs(l.pad_top, l.pad_bottom),
+                     across.outputs(l.pad_left, l.pad_right));
 }
 
-ConvWindow window(const ConvolutionLayer& l) { return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}; }
-bool is_depthwise(const ConvolutionLayer& l, const Planes& in, const Planes& out) { return l.group == in.channels && l.group == out.channels; }
+ConvWindow window(const ConvolutionLayer& l) {
+    return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
+}
+bool is_depthwise(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
+    return l.group == in.channels && l.group == out.channels;
+}
 
 // A kernel's arguments for the first group of the first item.
 TarnConvKernelArgs arguments(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
     const int groups = is_depthwise(l, in, out) ? 1 : l.group;
-    return {.src = in.data, .in_c = in.channels / groups, .in_h = in.rows, .in_w = in.columns, .in_chan_stride = int32_t(in.plane),
-            .dst = out.data, .out_c = out.channels / groups, .out_h = out.rows, .out_w = out.columns, .out_chan_stride = int32_t(out.plane),
-            .weights = nullptr, .bias = nullptr, .bias_flag = 0,
-            .pad_top = l.pad_top, .pad_left = l.pad_left, .pad_bottom = l.pad_bottom, .pad_right = l.pad_right,
-            .border_mode = l.border_mode, .border_value = l.pad_value, .staging = nullptr};
+    TarnConvKernelArgs args = {};
+    args.src = in.data;
+    args.in_c = in.channels / groups, args.in_h = in.rows, args.in_w = in.columns;
+    args.in_chan_stride = int32_t(in.plane);
+    args.dst = out.data;
+    args.out_c = out.channels / groups, args.out_h = out.rows, args.out_w = out.columns;
+    args.out_chan_stride = int32_t(out.plane);
+    args.pad_top = l.pad_top, args.pad_left = l.pad_left, args.pad_bottom = l.pad_bottom, args.pad_right = l.pad_right;
+    args.border_mode = l.border_mode;
+    args.border_value = l.pad_value;
+    return args;
 }
 
 bool is_sound(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
-    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 && l.border_mode <= BorderMode::replicate &&
-           std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
+    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 &&
+           l.border_mode <= BorderMode::replicate && std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
            std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0 &&
            (l.kernel_h - 1) * int64_t{l.dilation_h} < in.rows + l.pad_top + l.pad_bottom &&
            (l.kernel_w - 1) * int64_t{l.dilation_w} < in.columns + l.pad_left + l.pad_right;
@@ -145,27 +159,36 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
     .host_reshape = nullptr,
     .scratch = scratch,
     .place_scratch = place_scratch<TarnConvDirectState>};
-const Operator op_convolution = {"Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct, nullptr}};
+const Operator op_convolution = {
+    "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct, nullptr}};
+
+namespace {
+void describe(void* layer, const ConvOptions& o, int outputs, bool has_bias) {
+    ConvolutionLayer& l = *static_cast<ConvolutionLayer*>(layer);
+    l.pad_type = uint32_t(o.pad_mode);
+    l.pad_value = o.border_value;
+    l.border_mode = o.border;
+    l.group = o.groups;
+    l.num_output = outputs;
+    l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
+    l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+    l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
+    l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+    l.bias_term = has_bias;
+    l.activation = uint32_t(o.act);
+}
+}
 
 NetBuilder::Tensor NetBuilder::conv(Tensor x, const ConvOptions& o, Floats weights, Floats bias) {
-    const int inputs = shape(x)[dim_c] / std::max(1, o.groups), window = o.kernel.h * o.kernel.w;
-    const int outputs = int(weights.size()) / std::max(1, inputs * window);
-    require(outputs > 0 && int(weights.size()) == outputs * inputs * window && (bias.empty() || int(bias.size()) == outputs), bad_argument);
-    std::vector<Constant> constants = {{weights, {outputs, inputs, o.kernel.h, o.kernel.w}}};
-    if (!bias.empty()) constants.push_back({bias, {1, outputs, 1, 1}});
-    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
-    return add_layer(op_desc_convolution, {&x, 1}, constants, 1, [&](void* layer) {
-        ConvolutionLayer& l = *static_cast<ConvolutionLayer*>(layer);
-        l.pad_type = uint32_t(o.pad_mode);
-        l.pad_value = o.border_value;
-        l.border_mode = o.border;
-        l.group = o.groups;
-        l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
-        l.stride_h = o.stride.h, l.stride_w = o.stride.w;
-        l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
-        l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
-        l.num_output = outputs;
-        l.bias_term = !bias.empty();
-        l.activation = uint32_t(o.act);
-    })[0];
+    const Constant kernels = window_weights(weights, shape(x)[dim_c] / std::max(1, o.groups), o.kernel);
+    const int outputs = kernels.shape[dim_n];
+    return add_layer(op_desc_convolution, {&x, 1}, with_bias(kernels, bias, o.act, o.slopes), 1,
+                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+}
+
+NetBuilder::Tensor NetBuilder::conv(Tensor x, const ConvOptions& o, Tensor weights, Floats bias) {
+    const int outputs = shape(weights)[dim_n] / std::max(1, shape(x)[dim_c] / std::max(1, o.groups));
+    const Tensor inputs[] = {x, weights};
+    return add_layer(op_desc_convolution, inputs, with_bias({}, bias, o.act, o.slopes), 1,
+                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
 }

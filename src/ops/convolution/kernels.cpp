@@ -27,8 +27,10 @@ void run(const TarnConvKernelArgs* args, const ConvWindow& window, bool depthwis
 }
 }
 
-#define DEFINE(depthwise, type, kh, kw, sh, sw, dh, dw) \
-    void TARN_CONV_NAME(type, kh, kw, sh, sw, dh, dw)(const TarnConvKernelArgs* args) { run(args, {kh, kw, sh, sw, dh, dw}, depthwise); }
+#define DEFINE(depthwise, type, kh, kw, sh, sw, dh, dw)                                                                  \
+    void TARN_CONV_NAME(type, kh, kw, sh, sw, dh, dw)(const TarnConvKernelArgs* args) {                                  \
+        run(args, {kh, kw, sh, sw, dh, dw}, depthwise);                                                                  \
+    }
 #define DEFINE_DEPTHWISE(...) DEFINE(true, __VA_ARGS__)
 #define DEFINE_REGULAR(...) DEFINE(false, __VA_ARGS__)
 TARN_CONV_DEPTHWISE_KERNELS(DEFINE_DEPTHWISE)
@@ -36,7 +38,8 @@ TARN_CONV_REGULAR_KERNELS(DEFINE_REGULAR)
 
 #define TEXT_OF(x) #x
 #define TEXT(x) TEXT_OF(x)
-#define ROW(depthwise, type, ...) {TEXT(TARN_CONV_NAME(type, __VA_ARGS__)), depthwise, {__VA_ARGS__}, TARN_CONV_NAME(type, __VA_ARGS__)},
+#define ROW(depthwise, type, ...)                                                                                        \
+    {TEXT(TARN_CONV_NAME(type, __VA_ARGS__)), depthwise, {__VA_ARGS__}, TARN_CONV_NAME(type, __VA_ARGS__)},
 #define DEPTHWISE_ROW(...) ROW(true, __VA_ARGS__)
 #define REGULAR_ROW(...) ROW(false, __VA_ARGS__)
 const ConvKernel conv_kernels[39] = {TARN_CONV_DEPTHWISE_KERNELS(DEPTHWISE_ROW) TARN_CONV_REGULAR_KERNELS(REGULAR_ROW)};
@@ -57,7 +60,8 @@ int tarn_conv_generic_fp32(const TarnConvKernelArgs* args, const ConvWindow& w, 
     if (args->border_mode > BorderMode::replicate || w.stride_h < 1 || w.stride_w < 1) return tarn_bad_argument;
     const int height = args->in_h + args->pad_top + args->pad_bottom - (w.kernel_h - 1) * w.dilation_h - 1;
     const int width = args->in_w + args->pad_left + args->pad_right - (w.kernel_w - 1) * w.dilation_w - 1;
-    if (height < 0 || width < 0 || args->out_h != height / w.stride_h + 1 || args->out_w != width / w.stride_w + 1) return tarn_bad_argument;
+    if (height < 0 || width < 0 || args->out_h != height / w.stride_h + 1 || args->out_w != width / w.stride_w + 1)
+        return tarn_bad_argument;
     if (args->staging) {
         run(args, w, depthwise);
         return tarn_ok;

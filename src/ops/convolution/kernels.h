@@ -56,7 +56,9 @@ struct ConvKernel {
     ConvWindow window;
     void (*run)(const TarnConvKernelArgs*);
     // The tall, dilated ones take signals: planes of one column.
-    bool takes(int32_t in_w, int32_t out_w) const { return window.kernel_w > 1 || window.dilation_h == 1 || (in_w == 1 && out_w == 1); }
+    bool takes(int32_t in_w, int32_t out_w) const {
+        return window.kernel_w > 1 || window.dilation_h == 1 || (in_w == 1 && out_w == 1);
+    }
 };
 extern const ConvKernel conv_kernels[39];
 const ConvKernel* find_conv_kernel(bool depthwise, const ConvWindow& window, int32_t in_w, int32_t out_w);

@@ -20,9 +20,12 @@ int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int
 
 int activate(TarnNet* net, uint32_t layer, const Planes& out, uint32_t kind) {
     if (!kind) return tarn_ok;
-    const float* const slope = Act(kind) == Act::prelu ? constant_data(net, layer, constant_count(net, layer) - 1, out.channels) : nullptr;
+    const float* const slope = Act(kind) == Act::prelu
+                                   ? constant_data(net, layer, constant_count(net, layer) - 1, out.channels)
+                                   : nullptr;
     for (int n = 0; n < out.items; ++n)
-        if (const int status = cpu_fused_activation_f32(out.at(n, 0), slope, out.channels, out.rows, out.columns, out.plane, Act(kind)))
+        if (const int status = cpu_fused_activation_f32(out.at(n, 0), slope, out.channels, out.rows, out.columns,
+                                                        out.plane, Act(kind)))
             return status;
     return tarn_ok;
 }

@@ -27,7 +27,8 @@ uint64_t storage_bytes(const TarnTensor& t) {
     using Wide = unsigned __int128;             // holds the product of any dimensions
     const auto up = [](Wide n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; };
     const auto dim = [&](int i) { return Wide(std::max(t.dims[i], 0)); };
-    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]), plane = up(row * dim(dim_h) * (t.layout == TarnLayout::ncdhw ? dim(dim_d) : 1), t.align[1]);
+    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]),
+               plane = up(row * dim(dim_h) * (t.layout == TarnLayout::ncdhw ? dim(dim_d) : 1), t.align[1]);
     if (plane >> 62) return UINT64_MAX;
     return uint64_t(std::min<Wide>(element_size(t.type) * dim(dim_n) * dim(dim_c) * plane, UINT64_MAX));
 }
@@ -51,7 +52,8 @@ int copy_four(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 4); }
 int copy_five(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 5); }
 
 const TarnOpTypeDescriptor op_desc_generic = {
-    {RecordKind::op_type, 1, sizeof(TarnLayer), [](TarnNet* net, void* layer) { tarn_layer_init(net, static_cast<TarnLayer*>(layer)); }, tarn_layer_release},
+    {RecordKind::op_type, 1, sizeof(TarnLayer),
+     [](TarnNet* net, void* layer) { tarn_layer_init(net, static_cast<TarnLayer*>(layer)); }, tarn_layer_release},
     0, tarn_op_return_zero, tarn_op_return_zero};
 
 int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; }

@@ -1,9 +1,9 @@
-// What the operators share: how a layer's tensors look to a kernel on the CPU, and how records of an operator are made.
+// What the operators share: a layer's tensors as a kernel on the CPU sees them, and the making of an operator's records.
 //
 //     struct Parameters { TarnLayer head; uint32_t groups = 1; ... };             // packed, as stored in a model
 //     const TarnOpTypeDescriptor op_desc_shuffle = op_type<Parameters, 0x3a>(18, copy_four);
-//     const TarnKernelRecord cpu_kernel_shuffle = cpu_kernel<KernelState<4>, 0x103>(run);
-//     const Operator op_shuffle = {"ShuffleChannel", &op_desc_shuffle, {&cpu_kernel_shuffle, &cpu_kernel_shuffle, nullptr}};
+//     const TarnKernelRecord cpu_kernel_shuffle = cpu_kernel<KernelState<3>, 0x103>(run);
+//     const Operator op_shuffle = {"ShuffleChannel", &op_desc_shuffle, {&cpu_kernel_shuffle, nullptr, nullptr}};
 #pragma once
 #include <new>
 
@@ -21,8 +21,12 @@ struct Planes {
 };
 
 inline TarnTensor& tensor_at(TarnNet* net, uint32_t offset) { return *at<TarnTensor>(net, offset); }
-inline TarnTensor& input(TarnNet* net, uint32_t layer, size_t i = 0) { return tensor_at(net, entries(net, at<TarnLayer>(net, layer)->inputs)[i]); }
-inline TarnTensor& output(TarnNet* net, uint32_t layer, size_t i = 0) { return tensor_at(net, entries(net, at<TarnLayer>(net, layer)->outputs)[i]); }
+inline TarnTensor& input(TarnNet* net, uint32_t layer, size_t i = 0) {
+    return tensor_at(net, entries(net, at<TarnLayer>(net, layer)->inputs)[i]);
+}
+inline TarnTensor& output(TarnNet* net, uint32_t layer, size_t i = 0) {
+    return tensor_at(net, entries(net, at<TarnLayer>(net, layer)->outputs)[i]);
+}
 inline uint32_t input_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->inputs.count; }
 inline uint32_t output_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->outputs.count; }
 inline uint32_t constant_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->constants.count; }
@@ -41,8 +45,10 @@ template <class Parameters, uint32_t id> void init_layer(TarnNet* net, void* rec
     layer->head.type = named_by_id | id;
 }
 template <class Parameters, uint32_t id>
-constexpr TarnOpTypeDescriptor op_type(uint32_t number, int (*shape)(TarnNet*, uint32_t), int (*check)(TarnNet*, uint32_t) = tarn_op_return_zero) {
-    return {{RecordKind::op_type, id, sizeof(Parameters), init_layer<Parameters, id>, tarn_layer_release}, number, check, shape};
+constexpr TarnOpTypeDescriptor op_type(uint32_t number, int (*shape)(TarnNet*, uint32_t),
+                                       int (*check)(TarnNet*, uint32_t) = tarn_op_return_zero) {
+    return {{RecordKind::op_type, id, sizeof(Parameters), init_layer<Parameters, id>, tarn_layer_release},
+            number, check, shape};
 }
 // Refuses dimensions below 1, and those that don't fit. The fifth stays as it is.
 int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w);
@@ -92,7 +98,8 @@ template <class State> int reshape_within_plan(TarnNet* net, uint32_t state, uin
 }
 
 template <class State, uint32_t id>
-constexpr TarnKernelRecord cpu_kernel(int (*run)(TarnNet*, uint32_t, uint32_t), uint64_t (*scratch)(TarnNet*, uint32_t) = nullptr) {
+constexpr TarnKernelRecord cpu_kernel(int (*run)(TarnNet*, uint32_t, uint32_t),
+                                      uint64_t (*scratch)(TarnNet*, uint32_t) = nullptr) {
     TarnKernelRecord kernel = {};
     kernel.record = {RecordKind::kernel, id, sizeof(State), init_state<State, id>, tarn_kernel_noop};
     kernel.prepare = scratch ? prepare_scratch<State> : tarn_kernel_return_zero;

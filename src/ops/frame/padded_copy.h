@@ -17,5 +17,6 @@ struct TarnPadArgs {
     float* dst;
 };
 
-// 0: done, also when there are no pads and nothing is copied; 100: no source or destination; 2: a pad below 0, or another mode.
+// 0: done, also when there are no pads and nothing is copied; 100: no source or destination; 2: a pad below 0, or
+// another mode.
 int deconv_pad_input_f32(const TarnPadArgs* args);

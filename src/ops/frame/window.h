@@ -20,7 +20,8 @@ struct WindowAxis {
 // to the end.
 template <class Layer> void settle_pads(Layer& layer, const WindowAxis& down, const WindowAxis& across) {
     if (layer.pad_type != 1 && layer.pad_type != 2) return;
-    const int32_t rows = layer.pad_type == 1 ? int32_t(down.same()) : 0, columns = layer.pad_type == 1 ? int32_t(across.same()) : 0;
+    const int32_t rows = layer.pad_type == 1 ? int32_t(down.same()) : 0,
+                  columns = layer.pad_type == 1 ? int32_t(across.same()) : 0;
     layer.pad_top = rows / 2;
     layer.pad_bottom = rows - rows / 2;
     layer.pad_left = columns / 2;
