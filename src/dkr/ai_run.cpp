@@ -40,7 +40,7 @@ int AiRun::wait() {
 }
 
 void AiRun::release() {
-    waitAIThread(state_);
+    if (state_.worker) waitAIThread(state_);
     if (std::exchange(held_, false)) AIDenoise_GPUPrePostUninit(memory_, state_.ai, &state_.ai_param);
 }
 

@@ -1,64 +1,189 @@
-#include <gtest/gtest.h>
+#include <atomic>
+#include <fstream>
+#include <future>
 
-#include "api/context.h"
-#include "support/night_burst.h"
+#include "api/camera.h"
 
 namespace {
-// A handle that is set up for frames of one size.
-struct Camera {
-    VrlContext* handle = nullptr;
-    explicit Camera(cv::Size size, int mode = 1) {
-        EXPECT_EQ(NOR_VRL_Init(&handle, mode, size.width, size.height), ok);
-        EXPECT_EQ(NOR_VRL_PreProcess(handle), ok);
-    }
-    ~Camera() { NOR_VRL_Uninit(&handle); }
+const NightBurst& burst() {
+    static const NightBurst shot = shoot({.size = {640, 480}, .depth = 12});
+    return shot;
+}
 
-    void add(NightBurst& burst) {
-        VrlInputImages images = burst.images();
-        for (size_t i = 0; i < burst.frames.size(); ++i) {
-            images.frame_index = int32_t(i);
-            EXPECT_EQ(NOR_VRL_AddOneInputInfo(handle, &burst.info[i], &images), ok);
-        }
-    }
+// The user data of a caller who cancels at one of the questions.
+struct Canceller {
+    int at;
+    std::atomic<int> asked = 0;
+    void* own = nullptr;
+    int32_t* reference = nullptr;   // when this isn't null, the library puts the place of the reference's index here
 };
+static_assert(offsetof(Canceller, reference) == 16);
+
+int answer(int32_t, void*, void* user_data) {
+    Canceller& caller = *static_cast<Canceller*>(user_data);
+    return ++caller.asked == caller.at ? cancelled : ok;
+}
 }
 
 TEST(Process, ABurstBecomesOneFrame) {
-    NightBurst burst = shoot({.size = {640, 480}, .depth = 12});
-    Camera camera(burst.options.size);
-    camera.add(burst);
-    cv::Mat1w result(burst.options.size);
-    VrlInputImages output = burst.images();
-    output.images[0].pu8Plane[0] = result.data;
-    __tag_rect crop;
-    EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr), ok);
-    EXPECT_GT(crop.right - crop.left, 500);
-    EXPECT_GT(cv::mean(result)[0], 100);
+    const Shot shot = Camera(burst().options.size).take(burst());
+    EXPECT_EQ(shot.status, ok);
+    EXPECT_GT(shot.crop.right - shot.crop.left, 500);
+    EXPECT_GT(cv::mean(shot.picture)[0], 100);
 
     // The middle of the lamp is darker than the rest; the brightest exposures don't show it.
-    const cv::Rect lamp = burst.scene.lamp;
+    const cv::Rect lamp = burst().scene.lamp;
     const cv::Rect middle(lamp.x + lamp.width * 3 / 8, lamp.y + lamp.height * 3 / 8, lamp.width / 4, lamp.height / 4);
     const cv::Rect side(lamp.x + lamp.width / 10, middle.y, lamp.width / 10, middle.height);
-    ASSERT_GT(cv::mean(burst.clean[0](middle))[0], 0.98 * cv::mean(burst.clean[0](side))[0]);
-    EXPECT_LT(cv::mean(result(middle))[0], 0.85 * cv::mean(result(side))[0]);
+    ASSERT_GT(cv::mean(burst().clean[0](middle))[0], 0.98 * cv::mean(burst().clean[0](side))[0]);
+    EXPECT_LT(cv::mean(shot.picture(middle))[0], 0.85 * cv::mean(shot.picture(side))[0]);
+}
+
+TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
+    const Shot expected = Camera(burst().options.size).take(burst());
+    ASSERT_EQ(expected.status, ok);
+    Camera camera(burst().options.size);
+    const auto running = threads();
+    const int held = host::blocks_held();
+    bool refused = true;
+    int n = 0;
+    while (refused) {
+        ++n;
+        Canceller caller{n};
+        const Shot shot = camera.take(burst(), {.cancel = answer, .user_data = &caller});
+        refused = caller.asked >= n;
+        EXPECT_EQ(shot.status, refused ? cancelled : ok) << n;
+        EXPECT_EQ(shot.crop.right, refused ? burst().options.size.width : expected.crop.right) << n;
+        EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
+        EXPECT_EQ(host::blocks_held(), held) << n;
+        EXPECT_EQ(threads(), running) << n;
+        EXPECT_TRUE(same_pixels(camera.take(burst()).picture, expected.picture)) << n;
+    }
+    EXPECT_GT(n, 5);   // the driver alone asks five times
+}
+
+TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
+    setenv("neuron_orders", "identity", 1);              // quicker than the network
+    setenv("vendor.norvale.vrl_isHardCopy", "1", 1);     // more to allocate
+    const cv::Size size = {320, 240};
+    const NightBurst burst = shoot({.size = size, .depth = 12, .shift = 0, .rotation = 0});
+    const Shot expected = Camera(size).take(burst);
+    const int held = host::blocks_held();
+    const auto running = threads();
+    int asked = 0, n = 0;
+    do {
+        host::fail_allocation(++n);
+        VrlContext* handle = nullptr;
+        int status = NOR_VRL_Init(&handle, 1, size.width, size.height);
+        if (status == ok) status = NOR_VRL_PreProcess(handle);
+        NOR_VRL_Uninit(&handle);
+        asked = host::fail_allocation(0);
+        EXPECT_EQ(status == ok, asked < n) << n;
+    } while (n <= asked);
+
+    {
+        Camera camera(size);
+        n = 0;
+        do {
+            host::fail_allocation(++n);
+            const Shot shot = camera.take(burst);
+            asked = host::fail_allocation(0);
+            if (shot.status == ok)   // perhaps with more noise
+                for (const cv::Rect& patch : burst.scene.patches) {
+                    const cv::Rect inside(patch.tl() + cv::Point(8, 8), patch.br() - cv::Point(8, 8));
+                    const double level = cv::mean(expected.picture(inside))[0];
+                    EXPECT_NEAR(cv::mean(shot.picture(inside))[0], level, 30 + 0.1 * level) << n;
+                }
+            EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
+        } while (n <= asked);
+    }
+    unsetenv("vendor.norvale.vrl_isHardCopy");
+    unsetenv("neuron_orders");
+    EXPECT_EQ(host::blocks_held(), held);
+    EXPECT_EQ(threads(), running);
+}
+
+TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
+    const Shot expected = Camera(burst().options.size).take(burst());
+    for (const char* const hard_copy : {"0", "1"}) {
+        setenv("vendor.norvale.vrl_isHardCopy", hard_copy, 1);
+        Camera camera(burst().options.size);
+        for (const int padding : {0, 32}) {
+            NightBurst padded = burst();
+            VrlInputImages images = padded.images();
+            std::vector<cv::Mat1w> wide(padded.frames.size() + 1);
+            for (size_t i = 0; i < wide.size(); ++i) {
+                wide[i] = cv::Mat1w(padded.options.size + cv::Size(padding, 0), uint16_t(7));
+                if (i < padded.frames.size()) padded.frames[i].copyTo(wide[i](cv::Rect({}, padded.options.size)));
+            }
+            const auto describe = [&](KVIMOFFSCREEN& image, cv::Mat1w& frame) {
+                image.pu8Plane[0] = frame.data;
+                image.i32Pitch[0] = padding ? int32_t(frame.step[0]) : 0;
+            };
+            for (int i = 0; i < images.frame_count; ++i) {
+                describe(images.images[i], wide[size_t(i)]);
+                images.frame_index = i;
+                ASSERT_EQ(NOR_VRL_AddOneInputInfo(camera.handle, &padded.info[size_t(i)], &images), ok);
+            }
+            VrlInputImages output = images;
+            describe(output.images[0], wide.back());
+            __tag_rect crop;
+            ASSERT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr), ok);
+            EXPECT_TRUE(same_pixels(wide.back()(cv::Rect({}, padded.options.size)), expected.picture)) << hard_copy << ' ' << padding;
+            if (padding) {
+                EXPECT_EQ(cv::countNonZero(wide.back().colRange(padded.options.size.width, wide.back().cols) != 7), 0);
+            }
+        }
+    }
+    unsetenv("vendor.norvale.vrl_isHardCopy");
+}
+
+TEST(Process, TellsTheCallerWhichFrameIsTheReference) {
+    int32_t somewhere = -1;
+    Canceller caller{0, 0, nullptr, &somewhere};
+    Camera camera(burst().options.size);
+    EXPECT_EQ(camera.take(burst(), {.cancel = answer, .user_data = &caller}).status, ok);
+    EXPECT_EQ(caller.reference, &camera.handle->init_param.ref_idx);
+    EXPECT_GE(*caller.reference, 0);
+    EXPECT_LT(*caller.reference, 4);
+}
+
+TEST(Handle, AHundredOfThemLeaveNoMemoryAndNoThread) {
+    const auto mapped = [] {
+        long pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        return pages;
+    };
+    const auto use = [](int count) { for (int i = 0; i < count; ++i) Camera camera({4000, 3000}); };
+    use(3);
+    const long before = mapped();
+    const auto running = threads();
+    const int held = host::blocks_held();
+    use(100);
+    EXPECT_LT(mapped() - before, 4096);   // 16 MB; a single working buffer has 350
+    EXPECT_EQ(threads(), running);
+    EXPECT_EQ(host::blocks_held(), held);
+}
+
+TEST(Handle, TwoAtOnceDontDisturbOneAnother) {
+    const Shot expected = Camera(burst().options.size).take(burst());
+    std::vector<std::future<Shot>> shots;
+    for (int i = 0; i < 2; ++i)
+        shots.push_back(std::async(std::launch::async, [] { return Camera(burst().options.size).take(burst()); }));
+    for (std::future<Shot>& shot : shots) EXPECT_TRUE(same_pixels(shot.get().picture, expected.picture));
 }
 
 TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
+    const NightBurst burst = shoot({.size = {640, 480}, .shift = 0, .rotation = 0, .noise = false});
     double steepness[2];
     for (const int i : {0, 1}) {
-        NightBurst burst = shoot({.size = {640, 480}, .shift = 0, .rotation = 0, .noise = false});
-        Camera camera(burst.options.size);
-        camera.add(burst);
-        cv::Mat1w result(burst.options.size);
-        VrlInputImages output = burst.images();
-        output.images[0].pu8Plane[0] = result.data;
         VrlTuningBlock tuning = {};
         tuning.magic = VRL_TUNING_MAGIC;
         tuning.sharpness = 100 * i;
-        __tag_rect crop;
-        EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, &tuning, 0, &crop, nullptr, nullptr), ok);
+        const Shot shot = Camera(burst.options.size).take(burst, {.tuning = &tuning});
+        EXPECT_EQ(shot.status, ok);
         const cv::Rect texture = burst.scene.texture;      // two columns away lies the same colour
-        steepness[i] = cv::norm(result(texture), result(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
+        steepness[i] = cv::norm(shot.picture(texture), shot.picture(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
     }
     EXPECT_GT(steepness[1], 1.05 * steepness[0]);
 }

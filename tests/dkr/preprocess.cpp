@@ -1,0 +1,156 @@
+#include <gtest/gtest.h>
+
+#include "common/settings.h"
+#include "dkr/correct_image.h"
+#include "dkr/preprocess.h"
+#include "dkr/tenebra.h"
+#include "support/night_burst.h"
+
+namespace {
+// What preprocessing is called with. Frames differ in their lux index, which it leaves alone: that is their number.
+struct Burst {
+    NightBurst burst;
+    std::vector<_tag_RAWImage> frames;
+    TenebraState state;
+    TenebraInitParam setup = {};
+    effect_param effect = {};
+
+    explicit Burst(const std::vector<float>& ev, int depth = 14) : burst(shoot({.size = {64, 48}, .depth = depth, .ev = ev})) {
+        for (size_t i = 0; i < ev.size(); ++i) {
+            frames.push_back(burst.raw(i));
+            frames.back().luxIndex = int(i);
+        }
+        setup.camerastate = 2;
+        setup.ai_workmode = 1;
+        setup.lsc = burst.lens_shading();
+        setup.tuning.use_outer_param = 1;
+    }
+};
+
+std::vector<int> numbers(const std::vector<_tag_RAWImage>& frames) {
+    std::vector<int> numbers;
+    for (const _tag_RAWImage& frame : frames) numbers.push_back(frame.luxIndex);
+    return numbers;
+}
+
+// The camera mode and the ISP gain that the pipeline publishes for a run.
+struct Published {
+    explicit Published(int mode, float isp_gain = 1) {
+        GlobalCameraMode = mode;
+        GlobalIspGain = isp_gain;
+    }
+    ~Published() {
+        GlobalCameraMode = 0;
+        GlobalIspGain = 1;
+    }
+};
+}
+
+TEST(Preprocess, SortsABurstByExposure) {
+    struct {
+        std::vector<float> ev;
+        int status;
+        std::vector<int> order;
+        size_t merged, levels;
+    } cases[] = {
+        {{0, 0, 0, 0, -2, -4}, ok, {5, 4, 3, 2, 1, 0}, 4, 3},
+        {{-4, -2, 0, 0}, ok, {0, 1, 2, 3}, 2, 3},
+        {{0, -4, 0, -2, 0}, ok, {1, 3, 2, 4, 0}, 3, 3},          // next to the second-darkest first
+        {{0, 0, -2, -2.2f, -4}, ok, {4, 3, 2, 1, 0}, 2, 3},       // one level for both of them
+        {{0, 0, 0, -4}, bad_argument, {3, 2, 1, 0}, 0, 0},
+        {{0, 0, -2, -4, -6}, bad_argument, {4, 3, 2, 1, 0}, 0, 0},
+        {{0, -2, -4}, bad_argument, {2, 1, 0}, 0, 0},
+        {{0}, bad_argument, {0}, 0, 0},
+    };
+    for (const auto& [ev, status, order, merged, levels] : cases) {
+        Burst run(ev);
+        BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+        EXPECT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), status) << ::testing::PrintToString(ev);
+        EXPECT_EQ(numbers(sorted.working), order);
+        EXPECT_EQ(sorted.MFArray.size(), merged);
+        EXPECT_EQ(sorted.HDRArray.size(), levels);
+    }
+}
+
+TEST(Preprocess, RefusesWhatDoesntGoTogether) {
+    const auto status = [](void (*spoil)(Burst&)) {
+        Burst run({0, 0, -2, -4});
+        spoil(run);
+        BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+        return preprocess(run.state, sorted, run.setup, &run.effect, {[](int32_t, void*, void*) { return 6; }, nullptr});
+    };
+    EXPECT_EQ(status([](Burst&) {}), cancelled);
+    EXPECT_EQ(status([](Burst& run) { run.setup.lsc.bEnableLSC = 0; }), bad_argument);
+    EXPECT_EQ(status([](Burst& run) { run.frames[3].blackLevel[0] = 0; }), bad_argument);
+    EXPECT_EQ(status([](Burst& run) {
+        run.setup.lsc.bEnableLSC = 0;
+        for (_tag_RAWImage& frame : run.frames) frame.blackLevel[0] = 0;
+    }), cancelled);
+}
+
+TEST(Preprocess, ABrightMiddleExposureJoinsTheMerge) {
+    for (const float gain : {4.0f, 16.0f}) {
+        Burst run({0, 0, -2, -2, -4}, 12);
+        for (_tag_RAWImage& frame : run.frames) frame.sensorGain = frame.totalGain = gain;
+        BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+        ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
+        const bool joins = gain < 10;
+        ASSERT_EQ(sorted.MFArray.size(), joins ? 3u : 2u);
+        EXPECT_EQ(numbers(sorted.HDRArray)[0], 4);
+        EXPECT_EQ(numbers(sorted.HDRArray)[1], 3);                 // the fusion's other frame stays in its place
+        const cv::Mat brightest = samples(sorted.working.back()), third = samples(sorted.working[2]);
+        EXPECT_EQ(cv::mean(third)[0] - 1024 > 0.8 * (cv::mean(brightest)[0] - 1024), joins);
+    }
+}
+
+TEST(Preprocess, MergesSixteenFramesAtMost) {
+    std::vector<float> ev(20);
+    ev[18] = -2;
+    ev[19] = -4;
+    Burst run(ev);
+    BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+    EXPECT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
+    EXPECT_EQ(sorted.MFArray.size(), 16u);
+}
+
+TEST(Preprocess, BringsSamplesAndBlackLevelsToFourteenBits) {
+    struct { int mode, black, expected; } cases[] = {{0, 64, 1024}, {0, 1024, 1024}, {8194, 200, 1024}};
+    for (const auto& [mode, black, expected] : cases) {
+        const Published published(mode);
+        Burst run({0}, 10);
+        std::ranges::fill(run.frames[0].blackLevel, black);
+        const int before = run.frames[0].data[0];
+        batchConvertRawBits(run.frames, 14);
+        EXPECT_EQ(run.frames[0].blackLevel[3], expected);
+        EXPECT_EQ(run.frames[0].data[0], 16 * before);
+    }
+}
+
+TEST(Preprocess, SomeCameraModesMoveBlackLevels) {
+    struct { int mode; float isp_gain; int frame, shifts[4]; } cases[] = {
+        {2319, 5, 0, {-2, -2, -2, -2}}, {2319, 5, 1, {-2, -2, -2, -8}}, {2319, 5, 2, {-2, -2, -2, -2}}, {2319, 12, 1, {-16, -16, -16, -16}},
+        {8194, 3, 0, {-3, -3, -3, -3}}, {8194, 3, 1, {0, 0, 0, 0}}, {8194, 9, 3, {-6, -6, -6, -6}}, {8194, 1.5f, 3, {0, 0, 0, 0}},
+        {1566, 5, 2, {0, 8, 8, 8}}, {1566, 7, 0, {0, 16, 16, 16}}, {1, 9, 2, {0, 0, 0, 0}}};
+    for (const auto& [mode, isp_gain, frame, shifts] : cases) {
+        const Published published(mode, isp_gain);
+        Burst run({0, 0, -2, -4}, 10);
+        BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+        ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
+        for (int c = 0; c < 4; ++c) EXPECT_EQ(sorted.working[size_t(frame)].blackLevel[c], 1024 + shifts[c]) << mode << ' ' << isp_gain << ' ' << frame;
+    }
+}
+
+TEST(Tripod, BecomesAHandHeldBurst) {
+    Burst run({-4, -4, -2, -2, 0, 0});
+    std::vector<_tag_RAWImage> hand;
+    ASSERT_EQ(tripodInput2Hand(run.frames, hand), ok);
+    EXPECT_EQ(numbers(hand), (std::vector{0, 2, 4, 5}));
+    EXPECT_EQ(hand[3].shutter, run.frames[4].shutter);
+    EXPECT_EQ(cv::norm(samples(hand[3]), samples(run.frames[4]), cv::NORM_INF), 0);
+    for (const size_t count : {0, 1, 4, 7}) EXPECT_EQ(tripodInput2Hand(std::vector(count, run.frames[0]), hand), bad_argument) << count;
+}
+
+TEST(ShadingStrength, FallsWithTheIspGainInSomeModes) {
+    struct { int mode; float isp_gain, strength; } cases[] = {{515, 1, 1}, {515, 2, 0.6307692f}, {2329, 2.5f, 0.4f}, {2312, 30, 0.4f}, {516, 30, 1}};
+    for (const auto& [mode, isp_gain, strength] : cases) EXPECT_NEAR(shading_strength(mode, isp_gain), strength, 1e-6) << mode;
+}

@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include <opencv2/imgproc.hpp>
+
+#include "mf/select_frames.h"
+#include "support/night_burst.h"
+
+namespace {
+// Frames of one view, each blurred by its own σ in px; the samples tell them apart afterwards.
+struct Frames {
+    NightBurst burst;
+    std::vector<_tag_RAWImage> raw;
+    std::vector<cv::Mat1w> before;
+
+    explicit Frames(const std::vector<double>& blur, double second_is_brighter = 1)
+        : burst(shoot({.size = {320, 240}, .ev = std::vector<float>(blur.size()), .shift = 0, .rotation = 0, .noise = false})) {
+        for (size_t i = 0; i < blur.size(); ++i) {
+            if (blur[i] > 0) cv::GaussianBlur(burst.frames[i], burst.frames[i], {}, blur[i]);
+            if (i == 1) burst.frames[i] = burst.frames[i] * second_is_brighter;
+            before.push_back(burst.frames[i].clone());
+            raw.push_back(burst.raw(i));
+        }
+    }
+    bool holds(size_t place, size_t frame) const { return cv::norm(samples(raw[place]), before[frame], cv::NORM_INF) == 0; }
+};
+const faceInfo no_faces = {};
+}
+
+TEST(SelectFrames, TheSharpestOfTheRangeComesFirst) {
+    Frames frames({3, 1, 2, 0});
+    EXPECT_EQ(select_frames(frames.raw, 3, 4, no_faces), 1);
+    for (const auto& [place, frame] : {std::pair(0, 1), {1, 0}, {2, 2}, {3, 3}}) EXPECT_TRUE(frames.holds(size_t(place), size_t(frame)));
+}
+
+TEST(SelectFrames, BlurredOnesBecomeTheBestOfTheRestUpToALimit) {
+    Frames frames({0, 5, 0.3, 5, 5});
+    EXPECT_EQ(select_frames(frames.raw, 5, 3, no_faces), 0);
+    for (const auto& [place, frame] : {std::pair(0, 0), {1, 2}, {2, 2}, {3, 2}, {4, 4}}) EXPECT_TRUE(frames.holds(size_t(place), size_t(frame))) << place;
+}
+
+TEST(SelectFrames, AFaceOfAnotherBrightnessDisqualifies) {
+    Frames frames({1, 0, 1, 1}, 1.5);
+    __tag_rect face = {40, 40, 280, 200};
+    EXPECT_EQ(select_frames(frames.raw, 4, 2, {1, &face, nullptr}), 0);
+    EXPECT_TRUE(frames.holds(1, 2));
+    face = {400, 300, 500, 400};       // beyond the frame there is nothing to compare
+    EXPECT_EQ(select_frames(frames.raw, 4, 2, {1, &face, nullptr}), 0);
+}
