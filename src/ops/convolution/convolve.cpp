@@ -236,15 +236,71 @@ template <class T> void run_region(const Job<T>& job, bool joined) {
     if (batch.count) flush();
 }
 
-// Depthwise, one channel: its samples have just been staged.
-template <class T, int count> void run_rows(const Job<T>& job, int channel) {
-    const T *const weights = job.weights(channel), *const bias = job.bias(channel);
-    each_piece(job.region.columns, count * lanes<T>, [&](int x) {
-        const T* from = job.copy + x;
-        T* to = job.out + channel * job.c.out_plane + x;
-        for (int y = 0; y < job.region.rows; ++y, from += job.region.row, to += job.c.out_row)
-            tile<T, 1, count>(weights, 0, job.taps, job.count, bias, Adjacent<T>{from}, Places<T, count>(to).at, 0);
-    });
+// Depthwise, one channel, whose samples have just been staged: row by row, or two rows at once.
+//
+// The lower of two rows sees what the upper one sees from a later row of its window on: `lag` taps later.
+template <class T, int count> struct RunRows {
+    static void run(const Job<T>& job, int channel, int) {
+        const T *const weights = job.weights(channel), *const bias = job.bias(channel);
+        each_piece(job.region.columns, count * lanes<T>, [&](int x) {
+            const T* from = job.copy + x;
+            T* to = job.out + channel * job.c.out_plane + x;
+            for (int y = 0; y < job.region.rows; ++y, from += job.region.row, to += job.c.out_row)
+                tile<T, 1, count>(weights, 0, job.taps, job.count, bias, Adjacent<T>{from}, Places<T, count>(to).at, 0);
+        });
+    }
+};
+
+template <class T, int count> struct RunPairs {
+    static void run(const Job<T>& job, int channel, int lag) {
+        const T* const weights = job.weights(channel);
+        const int32_t* const taps = job.taps;
+        const int all = job.count;
+        const Vector<T> start = splat(job.c.bias ? job.c.bias[channel] : T(0));
+        const auto add = [&](Vector<T>(&sum)[count], const T* from, int first, int end) {
+            for (int k = first; k < end; ++k) {
+                const Vector<T> weight = splat(weights[k]);
+                UNROLLED
+                for (int v = 0; v < count; ++v) sum[v] = fused_add(weight, load(from + taps[k] + v * lanes<T>), sum[v]);
+            }
+        };
+        each_piece(job.region.columns, count * lanes<T>, [&](int x) {
+            each_piece(job.region.rows, 2, [&](int y) {
+                const T* const from = job.copy + y * job.region.row + x;
+                Vector<T> upper[count], lower[count];
+                UNROLLED for (int v = 0; v < count; ++v) upper[v] = lower[v] = start;
+                add(upper, from, 0, lag);
+                for (int k = lag; k < all; ++k) {
+                    const Vector<T> weight = splat(weights[k]), earlier = splat(weights[k - lag]);
+                    UNROLLED for (int v = 0; v < count; ++v) {
+                        Vector<T> sample = load(from + taps[k] + v * lanes<T>);
+                        keep(sample);
+                        upper[v] = fused_add(weight, sample, upper[v]);
+                        lower[v] = fused_add(earlier, sample, lower[v]);
+                    }
+                }
+                add(lower, from + job.region.row, all - lag, all);
+                T* const to = job.out + channel * job.c.out_plane + y * job.c.out_row + x;
+                UNROLLED for (int v = 0; v < count; ++v) {
+                    store(upper[v], to + v * lanes<T>);
+                    store(lower[v], to + job.c.out_row + v * lanes<T>);
+                }
+            });
+        });
+    }
+};
+
+// As few pieces as cover a row, without much in common between them.
+template <template <class, int> class Run, class T, int most> void run_rows(const Job<T>& job, int channel, int lag) {
+    static constexpr auto functions = []<int... i>(std::integer_sequence<int, i...>) {
+        return std::array{Run<T, i + 1>::run...};
+    }(std::make_integer_sequence<int, most>());
+    int count, pieces = 0;
+    do {
+        ++pieces;
+        count = (job.region.columns + pieces * lanes<T> - 1) / (pieces * lanes<T>);
+    } while (count > most || count * lanes<T> > job.region.columns);
+    functions[size_t(count - 1)](job, channel, lag);
 }
 
 template <class T> void run_depthwise(const Job<T>& job, int channel, bool joined) {
@@ -253,16 +309,11 @@ template <class T> void run_depthwise(const Job<T>& job, int channel, bool joine
             RunJoined<T>::template run<1, row_vectors<T>>(job, channel, place);
         return;
     }
-    static constexpr auto functions = []<int... i>(std::integer_sequence<int, i...>) {
-        return std::array{run_rows<T, i + 1>...};
-    }(std::make_integer_sequence<int, row_vectors<T>>());
-    // As few pieces as cover a row, without much in common between them.
-    int count, pieces = 0;
-    do {
-        ++pieces;
-        count = (job.region.columns + pieces * lanes<T> - 1) / (pieces * lanes<T>);
-    } while (count > row_vectors<T> || count * lanes<T> > job.region.columns);
-    functions[size_t(count - 1)](job, channel);
+    const Axis& rows = job.c.rows;
+    const int later = rows.stride % rows.spacing == 0 ? rows.stride / rows.spacing : rows.taps;   // in rows of the window
+    if (later < rows.taps && job.region.rows > 1)
+        run_rows<RunPairs, T, row_vectors<T> / 2>(job, channel, later * job.c.columns.taps);
+    else run_rows<RunRows, T, row_vectors<T>>(job, channel, 0);
 }
 }
 

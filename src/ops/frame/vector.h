@@ -36,3 +36,10 @@ inline Vector<float> fused_add(const Vector<float>& a, const Vector<float>& b, c
     for (int i = 0; i < lanes<float>; ++i) v[i] = __builtin_fmaf(a[i], b[i], c[i]);
     return v;
 }
+
+// Holds a value in its register. On x86 the compiler would rather read it from memory again for each use.
+inline void keep([[maybe_unused]] Vector<float>& v) {
+#ifdef __AVX__
+    asm("" : "+x"(v));
+#endif
+}
