@@ -17,8 +17,8 @@ int tarn_device_attach(TarnDevice** device, uint32_t backend) {
     TarnDevice* const found = table->get(table);
     *device = found;
     if (!found) return tarn_no_room;
-    found->table = table;
-    found->backend = TarnBackendId(backend);
+    if (found->table != table || found->backend != TarnBackendId(backend))       // nets on other threads share it
+        *found = {table, TarnBackendId(backend)};
     return table->init ? table->init(found) : 0;
 }
 

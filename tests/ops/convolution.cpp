@@ -1,5 +1,7 @@
 #include "ops/convolution/kernels.h"
 
+#include "engine/net_block.h"
+#include "ops/deconvolution.h"
 #include "plain.h"
 #include "open_net.h"
 
@@ -63,4 +65,36 @@ TEST(Convolution, OddShapesAgreeWithThePlainSum) {
         {600, 5, 1, 1300, {.kernel = 1}},
     };
     for (const Case& c : cases) expect_plain(c, 2);
+}
+
+TEST(Convolution, KernelsServeCallersOfTheirOwn) {
+    // Without scratch, and with a border that repeats the edge.
+    const std::vector<float> x = {1, 2, 3, 4, 5, 6, 7, 8, 9}, ones(9, 1), bias = {0.5f};
+    std::vector<float> y(12, -1);
+    TarnConvKernelArgs args = {};
+    args.src = x.data(), args.weights = ones.data(), args.dst = y.data(), args.bias = bias.data();
+    args.in_c = args.out_c = args.bias_flag = 1;
+    args.in_h = args.in_w = args.out_h = args.out_w = 3;
+    args.pad_top = args.pad_left = args.pad_bottom = args.pad_right = 1;
+    args.border_mode = BorderMode::replicate;
+    EXPECT_EQ(tarn_conv_generic_fp32(&args, {3, 3, 1, 1, 1, 1}), 0);
+    EXPECT_EQ(y, (std::vector<float>{21.5f, 27.5f, 33.5f, 39.5f, 45.5f, 51.5f, 57.5f, 63.5f, 69.5f, -1, -1, -1}));
+    args.out_w = 4;
+    EXPECT_EQ(tarn_conv_generic_fp32(&args, {3, 3, 1, 1, 1, 1}), tarn_bad_argument);
+
+    float whole;
+    EXPECT_EQ(tarn_conv_dw_global_fp32(x.data(), 1, 3, 3, &whole, 3, 3, ones.data(), bias.data()), 0);
+    EXPECT_EQ(whole, 45.5f);
+    EXPECT_EQ(tarn_conv_dw_global_fp32(x.data(), 1, 3, 3, &whole, 3, 2, ones.data(), bias.data()), tarn_bad_argument);
+
+    // One sample spreads over the window as it is stored; what it doesn't reach keeps the bias.
+    std::vector<float> spread(16, -1);
+    TarnDeconvKernelArgs deconv = {};
+    deconv.src = ones.data(), deconv.weights = x.data(), deconv.dst = spread.data(), deconv.bias = bias.data();
+    deconv.in_c = deconv.in_h = deconv.in_w = deconv.out_c = deconv.bias_flag = 1;
+    deconv.out_h = deconv.out_w = 4;
+    EXPECT_EQ(deconv_generic_f32(&deconv, {3, 3, 1, 1, 1, 1}, 1), 0);
+    EXPECT_EQ(spread, (std::vector<float>{1.5f, 2.5f, 3.5f, 0.5f, 4.5f, 5.5f, 6.5f, 0.5f, 7.5f, 8.5f, 9.5f, 0.5f, 0.5f,
+                                          0.5f, 0.5f, 0.5f}));
+    EXPECT_EQ(deconv_generic_f32(&deconv, {3, 3, 1, 1, 1, 1}, 2), tarn_bad_argument);
 }

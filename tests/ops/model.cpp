@@ -1,4 +1,5 @@
-#include "common/check.h"
+#include <future>
+
 #include "engine/cpu_plan.h"
 #include "engine/partial_run.h"
 #include "engine/runner.h"
@@ -51,6 +52,16 @@ TEST(Model, RunsAlikeAtAnyAddressAndAfterARelease) {
     first.open();
     EXPECT_EQ(run_all(first, net), result);
     EXPECT_EQ(NetBuilder(net.b).finish(Backend::cpu).graph, net.model.graph);       // the same description, the same bytes
+}
+
+TEST(Model, TwoNetsRunOnTwoThreads) {
+    const TestNet net;
+    const auto run = [&] {
+        OpenNet opened(net.model);
+        return run_all(opened, net);
+    };
+    std::future<std::vector<float>> other = std::async(std::launch::async, run);
+    EXPECT_EQ(run(), other.get());
 }
 
 TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
