@@ -88,7 +88,8 @@ void addFeaturePoint(std::vector<Corner>& corners, const Corner& found, const Ce
 }
 }
 
-std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x, View<const int8_t> gradient_y, const CornerGrid& grid) {
+std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x, View<const int8_t> gradient_y,
+                                            const CornerGrid& grid) {
     const cv::Rect area = grid.area;
     if (area.empty() || grid.rows < 1 || grid.columns < 1) return {};
     // Where cell i begins: the first ones are larger by a pixel when the division leaves a rest.

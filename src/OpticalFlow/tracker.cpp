@@ -106,7 +106,8 @@ int trackFrame(TrackerContext& tracker, int slot, In8 image, bool update) {
 
 void downsample2x(In8 from, Out8 to) {
     INVARIANT(from.cols >= 2 * to.cols && from.rows >= 2 * to.rows);
-    std::vector<uint16_t> column(size_t(2 * to.cols) + 1);   // sums of three rows; the first one stands for the edge too
+    if (to.cols == 0) return;
+    std::vector<uint16_t> column(size_t(2 * to.cols) + 1);   // sums of three rows, the first one twice
     for (int y = 0; y < to.rows; ++y) {
         const uint8_t* const above = &from(std::max(2 * y - 1, 0), 0);
         const uint8_t* const middle = &from(2 * y, 0);

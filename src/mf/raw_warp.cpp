@@ -41,7 +41,7 @@ struct Offset {
 struct Span {
     int x, width;
     Offset offsets[4];
-    bool even() const { return offsets[0] == offsets[1] && offsets[0] == offsets[2] && offsets[0] == offsets[3]; }
+    bool uniform() const { return offsets[0] == offsets[1] && offsets[0] == offsets[2] && offsets[0] == offsets[3]; }
 };
 
 struct Warp {
@@ -58,11 +58,14 @@ struct Warp {
 
     std::vector<Span> spans_between(int above, int below) const {
         std::vector<Span> spans;
-        const auto inside = [&](const Span& span) { return span.x + span.offsets[0].x >= 0 && span.x + span.offsets[0].x + span.width <= src.cols; };
+        const auto inside = [&](const Span& span) {
+            const int from = span.x + span.offsets[0].x;
+            return from >= 0 && from + span.width <= src.cols;
+        };
         for (int x = block / 2, left = 0; x < dst.cols - block; x += block, ++left) {
             const int right = std::min(left + 1, grid_x.cols - 1);
             const Span span = {x, block, {offset(above, left), offset(above, right), offset(below, left), offset(below, right)}};
-            const bool joins = !spans.empty() && span.even() && spans.back().even() && span.offsets[0] == spans.back().offsets[0];
+            const bool joins = !spans.empty() && span.uniform() && spans.back().uniform() && span.offsets[0] == spans.back().offsets[0];
             if (joins && inside(span) && inside(spans.back())) spans.back().width += block;
             else spans.push_back(span);
         }
@@ -106,7 +109,7 @@ struct Warp {
             if (y < 0 || y > dst.rows - 2) continue;
             const uint32_t lower = uint32_t(4 + 8 * row);
             blend_side(y, 0, block / 2, offset(above, 0), offset(below, 0), lower);
-            for (const Span& span : spans) span.even() ? copy(y, span) : blend(y, span, weights[row]);
+            for (const Span& span : spans) span.uniform() ? copy(y, span) : blend(y, span, weights[row]);
             blend_side(y, end, dst.cols, offset(above, last), offset(below, last), lower);
         }
     }
@@ -150,7 +153,9 @@ void warp_rawimage_by_maps(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offs
         cv::Mat1f coarse;
         cv::resize(offset, coarse, blocks, 0, 0, cv::INTER_LINEAR);
         cv::Mat1i even(blocks);
-        std::transform(coarse.begin(), coarse.end(), even.begin(), [&](float v) { return 2 * std::clamp(to_int(std::round(2 * v)), -most / 2, most / 2); });
+        std::transform(coarse.begin(), coarse.end(), even.begin(), [&](float v) {
+            return 2 * std::clamp(to_int(std::round(2 * v)), -most / 2, most / 2);
+        });
         return even;
     };
     warp_rawimage(src, dst, grid(offsetX, src.cols), grid(offsetY, src.rows));

@@ -21,6 +21,7 @@ void warp_row(In8 in, std::span<const float> from_x, std::span<const float> from
 
 void pmx::warpBilinear(const cv::Mat& src, cv::Mat& dst, const cv::Mat& mapX, const cv::Mat& mapY) {
     INVARIANT(src.type() == ((0) | ((1 - 1) << 3)));   // CV_8UC1
+    if (src.rows < 2 || src.cols < 2) return src.copyTo(dst);   // without four pixels nothing lies between them
     cv::Mat warped(src.size(), CV_8UC1);
     const In8 in = src;
     const InF from_x = mapX, from_y = mapY;

@@ -37,8 +37,8 @@ cv::Mat1b moved(const cv::Mat1b& image, const Homography& motion, double gain = 
 
 double corner_error(const Homography& a, const Homography& b) {
     double worst = 0;
-    for (const cv::Point2d corner : {cv::Point2d(0, 0), cv::Point2d(size.width, 0), cv::Point2d(0, size.height), cv::Point2d(size.width, size.height)})
-        worst = std::max(worst, cv::norm(a(corner) - b(corner)));
+    for (const int x : {0, size.width})
+        for (const int y : {0, size.height}) worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
     return worst;
 }
 
@@ -75,7 +75,7 @@ TEST(Alignment, SlotsAreTrackedSideBySide) {
 }
 
 TEST(Alignment, NothingToFollowLeavesTheIdentity) {
-    const cv::Mat1b reference = texture(size), flat(size, uint8_t(80)), tiny = texture({3, 2});
+    const cv::Mat1b reference = texture(size), flat(size, uint8_t(80)), narrow = texture({2, 16});
     const auto refused = [](const cv::Mat1b& reference, cv::Mat1b gray, int slots, int slot) {
         const auto tracker = initTracker(nullptr, reference, slots);
         const Alignment found = alignGray(tracker.get(), slot, gray, reference);
@@ -83,7 +83,7 @@ TEST(Alignment, NothingToFollowLeavesTheIdentity) {
     };
     EXPECT_TRUE(refused(reference, flat.clone(), 1, 0));
     EXPECT_TRUE(refused(flat, reference.clone(), 1, 0));
-    EXPECT_TRUE(refused(tiny, tiny.clone(), 1, 0));
+    EXPECT_TRUE(refused(narrow, narrow.clone(), 1, 0));
     EXPECT_TRUE(refused(reference, reference.clone(), 17, 0));   // no tracker
     EXPECT_TRUE(refused(reference, reference.clone(), 1, 1));    // no such slot
 }

@@ -24,8 +24,8 @@ struct Points {
 
 double corner_error(const Homography& a, const Homography& b) {
     double worst = 0;
-    for (const cv::Point2d corner : {cv::Point2d(0, 0), cv::Point2d(1000, 0), cv::Point2d(0, 750), cv::Point2d(1000, 750)})
-        worst = std::max(worst, cv::norm(a(corner) - b(corner)));
+    for (const int x : {0, size.width})
+        for (const int y : {0, size.height}) worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
     return worst;
 }
 
@@ -73,6 +73,7 @@ TEST(Ransac, RefusesWhatNoHandWouldDo) {
 }
 
 TEST(Ransac, RoundsFallWithTheShareOfRightPairs) {
-    const struct { double share; int rounds; } rows[] = {{0.1, 1000}, {0.34, 1000}, {0.345, 939}, {0.4, 447}, {0.5, 145}, {0.6, 56}, {0.75, 16}, {0.9, 5}, {0.995, 1}, {1, 0}};
+    const struct { double share; int rounds; } rows[] = {{0.1, 1000}, {0.34, 1000}, {0.345, 939}, {0.4, 447}, {0.5, 145},
+                                                         {0.6, 56}, {0.75, 16}, {0.9, 5}, {0.995, 1}, {1, 0}};
     for (const auto& row : rows) EXPECT_EQ(updateIterNum5(row.share), row.rounds) << row.share;
 }

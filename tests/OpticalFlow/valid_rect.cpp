@@ -21,12 +21,13 @@ TEST(ValidRect, EveryCornerHasAPlaceInTheSource) {
             const __tag_rect r = calcWarpValidRect(size, size, h);
             ASSERT_TRUE(r.left < r.right && r.top < r.bottom);
             EXPECT_GT((r.right - r.left) * (r.bottom - r.top), size.area() / 2);
-            for (const cv::Point corner : {cv::Point(r.left, r.top), cv::Point(r.right - 1, r.top), cv::Point(r.left, r.bottom - 1), cv::Point(r.right - 1, r.bottom - 1)}) {
-                const cv::Point2d place = h(corner);
-                EXPECT_GE(std::min(place.x, place.y), -0.2) << size << corner;
-                EXPECT_LE(place.x, size.width - 1 + 0.2) << size << corner;
-                EXPECT_LE(place.y, size.height - 1 + 0.2) << size << corner;
-            }
+            for (const int x : {r.left, r.right - 1})
+                for (const int y : {r.top, r.bottom - 1}) {
+                    const cv::Point2d place = h(cv::Point2d(x, y));
+                    EXPECT_GE(std::min(place.x, place.y), -0.2) << size << x << ' ' << y;
+                    EXPECT_LE(place.x, size.width - 1 + 0.2) << size << x << ' ' << y;
+                    EXPECT_LE(place.y, size.height - 1 + 0.2) << size << x << ' ' << y;
+                }
         }
 }
 
