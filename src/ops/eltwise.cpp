@@ -105,8 +105,8 @@ int cpu_eltwise_run_f32(TarnNet* net, uint32_t offset) {
     if (inputs == 1) {
         const float* const constants = constant_data(net, offset, 0, out.channels);
         if (!constants || operation == Combine::max) return tarn_bad_argument;
-        all[count++] = {
-            {const_cast<float*>(constants), 1, 0, 1, 1, 1}, 1, true};   // no channels to skip: the same for every item
+        const Planes each = {const_cast<float*>(constants), 1, 0, 1, 1, 1};      // no channels to skip: the same for every item
+        all[count++] = {each, 1, true};
     }
 
     const std::span<const Operand> operands(all.data(), count);

@@ -1,8 +1,6 @@
 // All operators of this engine. A new one is a new line in the list.
 #include "engine/registry.h"
 
-#include <algorithm>
-
 #include "common/check.h"
 #include "engine/cpu_plan.h"
 #include "ops/frame/record_ids.h"
