@@ -106,11 +106,11 @@ TEST(DemosaicFusion, HighlightsThatMovedStayOut) {
     EXPECT_LT(level(moved), 900);
 }
 
-TEST(DemosaicFusion, EveryCameraModeLiftsShadowsAndKeepsTheLamp) {
+TEST(DemosaicFusion, ModesWithStagesOfTheirOwnKeepLampAndShadows) {
     const cv::Mat1f scene = dark_scene();
     const cv::Rect inside(lamp.x - 30, lamp.y - 30, 60, 60), shadows(50, 450, 400, 250);
     const cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(0));
-    for (const int mode : {0, 515, 1651, 1660, 8199, 8208}) {
+    for (const int mode : {515, 1660, 8208}) {
         const RunSettings settings(mode);
         Exposures exposures(scene);
         const cv::Mat1w fused = exposures.fuse(30, {}, portrait.clone());

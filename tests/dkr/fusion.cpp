@@ -171,7 +171,7 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
         {8208, 384, 0, 100, 3000, 6000},
         {8208, 385, 0, 100, 2500, 2900},
     };
-    const cv::Size size(2048, 1536);                // faces are corrected from 128 x 128 samples up, on 101 pixels or more
+    const cv::Size size(1664, 1024);                // faces are corrected from 128 x 128 samples up, on 101 pixels or more
     cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(0));
     portrait.colRange(0, 128) = 255;
     for (const auto& c : cases) {
@@ -181,8 +181,8 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
         settings.set_up.tuning.lPortraitBright = c.bright_share;
         cv::Mat out;
         Laplacianblending(flat(size, {500, 1000, 2000, 6000}), flat(size, {2000, 5000, 8000, 1383}), out, portrait, 14, {});
-        EXPECT_GE(out.at<int16_t>(800, 300), c.least) << c.mode << ' ' << c.scene;
-        EXPECT_LE(out.at<int16_t>(800, 300), c.most) << c.mode << ' ' << c.scene;
-        EXPECT_NEAR(out.at<int16_t>(800, 2000), 1850, 100);
+        EXPECT_GE(out.at<int16_t>(500, 250), c.least) << c.mode << ' ' << c.scene;
+        EXPECT_LE(out.at<int16_t>(500, 250), c.most) << c.mode << ' ' << c.scene;
+        EXPECT_NEAR(out.at<int16_t>(500, 1600), 1850, 100);
     }
 }
