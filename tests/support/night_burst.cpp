@@ -36,10 +36,14 @@ cv::Mat3f draw_scene(const ShootOptions& options, const ScenePlaces& scene) {
 
     const int unit = std::max(options.size.width / 40, 4);
     for (int i = 0; i < 1500; ++i) {
-        const cv::Point at(int(between(0, float(picture.cols))), int(between(0, float(picture.rows))));
+        // One draw to a statement: compilers choose the order of arguments, and the scene is the same on every machine.
+        const int y = int(between(0, float(picture.rows))), x = int(between(0, float(picture.cols)));
         const float light = 0.02f * std::exp2(between(0, 4.5f));
-        const cv::Scalar colour(light * between(0.7f, 1.3f), light, light * between(0.7f, 1.3f));
-        const cv::Size size(int(between(2, float(unit))), int(between(2, float(unit))));
+        const float blue = light * between(0.7f, 1.3f), red = light * between(0.7f, 1.3f);
+        const int height = int(between(2, float(unit))), width = int(between(2, float(unit)));
+        const cv::Point at(x, y);
+        const cv::Size size(width, height);
+        const cv::Scalar colour(red, light, blue);
         if (i % 3) cv::rectangle(picture, {at, size}, colour, cv::FILLED);
         else cv::ellipse(picture, at, size / 2, between(0, 180), 0, 360, colour, cv::FILLED);
     }
