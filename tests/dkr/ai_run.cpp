@@ -4,8 +4,10 @@
 
 #include <cstdlib>
 #include <memory>
+#include <thread>
 
 #include "common/check.h"
+#include "common/raw_format.h"
 #include "dkr/tenebra.h"
 #include "support/night_burst.h"
 
@@ -13,7 +15,6 @@ namespace {
 // A pipeline as a camera sets it up; the neural runtime's stand-in takes the orders.
 struct Pipeline {
     explicit Pipeline(const char* orders, int model = 3814) {
-        auto setup = std::make_unique<TenebraInitParam>();
         setup->ai_workmode = 1;
         setup->ai_model_index[0] = model;
         setup->use_hta = 2;
@@ -25,10 +26,34 @@ struct Pipeline {
         unsetenv("neuron_orders");
     }
     ~Pipeline() { Tenebra_Uninit(state); }
+
+    int run(NightBurst burst, cv::Mat1w& result, const Cancel& cancel = {}) {
+        std::vector<_tag_RAWImage> frames;
+        for (size_t i = 0; i < burst.frames.size(); ++i) {
+            burst.frames[i] = burst.frames[i].clone();
+            frames.push_back(burst.raw(i));
+        }
+        setup->lsc = burst.lens_shading();
+        setup->croprect = {};
+        result.create(burst.options.size);
+        KVIMOFFSCREEN output = {};
+        convertRaw2Kvim(result, &output, burst.options.pattern, burst.options.depth);
+        return Tenebra_Run(nullptr, state, frames, setup.get(), &output, cancel);
+    }
+    std::unique_ptr<TenebraInitParam> setup = std::make_unique<TenebraInitParam>();
     TenebraState* state = nullptr;
 };
 
+// Of one colour in a flat part of the frame, whose width is even.
+double grain(const cv::Mat1w& frame, cv::Rect part) {
+    const cv::Mat cells = frame(part).clone().reshape(2, part.height / 2).colRange(0, part.width / 2);
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(cells, mean, deviation);
+    return deviation[0];
+}
+
 int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
+int cancel_beside(int32_t, void*, void* driver) { return *static_cast<std::thread::id*>(driver) == std::this_thread::get_id() ? ok : cancelled; }
 }
 
 TEST(AiRun, DenoisesOneFrameAfterAnother) {
@@ -61,4 +86,21 @@ TEST(AiRun, LeavesTheFrameWhenItCannotDenoiseIt) {
         EXPECT_EQ(ai.wait(), c.status);
         EXPECT_EQ(cv::norm(burst.frames[0], before, cv::NORM_INF), 0) << c.status;
     }
+}
+
+TEST(AiRun, ABurstComesOutWithLessNoise) {
+    const NightBurst burst = shoot({.size = {1200, 900}});
+    cv::Mat1w plain, denoised;
+    EXPECT_EQ(Pipeline("identity").run(burst, plain), ok);
+    EXPECT_EQ(Pipeline("").run(burst, denoised), ok);
+    for (const size_t i : {1, 2, 3}) {
+        const cv::Rect wall = burst.scene.patches[i];
+        EXPECT_LT(grain(denoised, wall), 0.8 * grain(plain, wall)) << i;
+    }
+}
+
+TEST(AiRun, ACancelThatOnlyItsWorkerSeesEndsTheRun) {
+    std::thread::id driver = std::this_thread::get_id();
+    cv::Mat1w result;
+    EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {cancel_beside, &driver}), cancelled);
 }
