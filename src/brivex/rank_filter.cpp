@@ -7,7 +7,7 @@
 namespace {
 void filter(const cv::Mat& src, cv::Mat& dst, const cv::Mat& window, bool smallest) {
     const auto run = smallest ? cv::erode : cv::dilate;
-    run(src, dst, window, {-1, -1}, 1, cv::BORDER_CONSTANT, cv::morphologyDefaultBorderValue());
+    run(src, dst, window, {-1, -1}, 1, cv::BORDER_CONSTANT | cv::BORDER_ISOLATED, cv::morphologyDefaultBorderValue());
 }
 
 // By way of a type that OpenCV does filter. Its own conversion from 32 bits to double loses bits on Arm.

@@ -16,9 +16,9 @@ TYPED_TEST(RankFilter, AgreesWithThePlainWindow) {
     for (const cv::Size size : {cv::Size(1, 1), cv::Size(1, 9), cv::Size(23, 4), cv::Size(31, 17)})
         for (const auto& radius : radii)
             for (const int flags : {0, 1, 2, 3}) {
-                cv::Mat_<Cell> in(size), out, expected(size);
+                cv::Mat_<Cell> larger(size + cv::Size(4, 4)), in = larger({2, 2, size.width, size.height}), out, expected(size);
                 constexpr double least = std::numeric_limits<TypeParam>::lowest(), most = std::numeric_limits<TypeParam>::max();
-                for (Cell& cell : in)
+                for (Cell& cell : larger)   // what lies around the image doesn't count
                     for (int c = 0; c < 2; ++c) {   // the whole range: signs matter
                         const double share = double(random() % 1001) / 1000;
                         cell[c] = TypeParam(least * (1 - share) + most * share);
