@@ -169,7 +169,8 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         middle.resize(std::min(middle.size(), most_merged));
         _tag_RAWImage& fused = middle[0];
         const float isp_gain = std::exchange(fused.ispGain, 1);
-        brivex_fuse_frames(middle, true, setup);
+        // A refusal leaves every frame alone, and the burst goes on with them. Without memory all but the first are lost.
+        if (brivex_fuse_frames(middle, true, setup) == no_memory) return no_memory;
         fused.ispGain = isp_gain;
         if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
             joined = true;
