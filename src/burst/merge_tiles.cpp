@@ -7,6 +7,8 @@
 #include "common/thread.h"
 
 namespace {
+constexpr size_t worker_count = 8;
+
 // How one side of the picture is cut. The last tile takes what is left.
 struct Side {
     int length, tiles, step;   // quads
@@ -51,13 +53,13 @@ int QHDRP_MergeTiles(MemMgrHandle memory, const MergeWorkRecord& merge) {
         const Side across(merge.out.cols / 2), down(merge.out.rows / 2);
         std::atomic<int> left = across.tiles * down.tiles;
         std::vector<Worker> workers;
-        for (int i = 0; i < 8; ++i) workers.push_back({merge, across, down, left, TileWorkspace(memory, {across.largest(), down.largest()})});
+        for (size_t i = 0; i < worker_count; ++i) workers.push_back({merge, across, down, left, TileWorkspace(memory, {across.largest(), down.largest()})});
 
         int status = ok;
-        std::vector<ThreadHandle> threads;
-        for (Worker& worker : workers) {
-            threads.push_back(QHDRP_CreateThread(QHDRP_TileWorker, &worker));
-            if (!threads.back()) status = no_thread;
+        ThreadHandle threads[worker_count];
+        for (size_t i = 0; i < worker_count; ++i) {
+            threads[i] = QHDRP_CreateThread(QHDRP_TileWorker, &workers[i]);
+            if (!threads[i]) status = no_thread;
         }
         for (const ThreadHandle thread : threads) {
             QHDRP_JoinThread(thread);

@@ -66,6 +66,7 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         require(count <= 16 && reference >= 0 && reference < count, bad_argument);
         const WorkingSize working(frames[0]);
         const size_t pixels = size_t(working.size.area());
+        if (!pixels) return int{ok};               // nothing to see
         const Buffer<uint8_t> memory(handle->memory, pixels * size_t(count));
         const auto gray = [&](int i) { return Out8(memory.data() + pixels * size_t(i), working.size.height, working.size.width); };
         QHDRP_ConvertDownscale(frames[size_t(reference)], gray(reference), working.factor, handle->params);
@@ -84,6 +85,6 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
             handle->transform[size_t(task.index)] = task.transform.scaled(f / 2).matrix();
             narrow(handle->validRect, {f * task.valid.left, f * task.valid.top, f * task.valid.right, f * task.valid.bottom});
         }
-        return int(ok);
+        return int{ok};
     });
 }

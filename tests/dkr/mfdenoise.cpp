@@ -19,16 +19,16 @@ struct Merged {
     }
 };
 
-Merged merge(const ShootOptions& options) {
-    NightBurst burst = shoot(options);
+Merged merge(NightBurst burst) {
+    burst.frames[0] = burst.frames[0].clone();   // the one that changes
     std::vector<_tag_RAWImage> MFArray;
     for (size_t i = 0; i < burst.frames.size(); ++i) MFArray.push_back(burst.raw(i));
     const _tag_RAWImage first = MFArray[0];
     TenebraInitParam setup = {};
     setup.lsc = burst.lens_shading();
     setup.croprect = {100, 0, first.width, first.height};
-    cv::Mat1w gains(options.size), plane(options.size);
-    const GainPlanes shading = gain_planes(gains.ptr<uint16_t>(), options.size);
+    cv::Mat1w gains(burst.options.size), plane(gains.size());
+    const GainPlanes shading = gain_planes(gains.ptr<uint16_t>(), gains.size());
     lsc_rescale(setup.lsc, shading, first.bayer, first.awbGain, 1);
     KVIMOFFSCREEN output = {};
     convertRaw2Kvim(plane, &output, first.bayer, first.bitDepth);
@@ -73,7 +73,7 @@ TEST(MfDenoise, FindsHowFramesLie) {
 
 TEST(MfDenoise, CleansAHandHeldBurst) {
     for (const auto& [isp_gain, gained] : {std::pair(1.0f, 7), std::pair(0.25f, 4)}) {   // bright frames have less noise to lose
-        const Merged merged = merge({.ev = std::vector<float>(8), .isp_gain = isp_gain});
+        const Merged merged = merge(shoot({.ev = std::vector<float>(8), .isp_gain = isp_gain}));
         EXPECT_EQ(merged.status, 0);
         EXPECT_GT(merged.gained(), gained) << isp_gain;
         EXPECT_NEAR(cv::mean(merged.frame)[0] / cv::mean(merged.clean)[0], 1, 0.005) << isp_gain;
@@ -84,14 +84,14 @@ TEST(MfDenoise, CleansAHandHeldBurst) {
 
 // Where only the alignment lacks memory, the frames are merged as they lie.
 TEST(MfDenoise, EveryAllocationMayFail) {
-    const ShootOptions options = {.size = {320, 240}, .ev = std::vector<float>(4), .shift = 3};
+    const NightBurst burst = shoot({.size = {320, 240}, .ev = std::vector<float>(4), .shift = 3});
     host::fail_allocation(0);
-    EXPECT_EQ(merge(options).status, ok);
+    EXPECT_EQ(merge(burst).status, ok);
     const int allocations = host::fail_allocation(0), held = host::blocks_held();
     EXPECT_GT(allocations, 100);
     for (int n = 1; n <= allocations; ++n) {
         host::fail_allocation(n);
-        const Merged merged = merge(options);
+        const Merged merged = merge(burst);
         EXPECT_EQ(host::blocks_held(), held) << n;
         if (merged.status == ok) EXPECT_GT(merged.gained(), 2) << n;
         else EXPECT_TRUE(merged.status == no_memory && cv::norm(merged.frame, merged.as_it_was, cv::NORM_INF) == 0) << n;
