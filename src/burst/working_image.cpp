@@ -18,32 +18,29 @@ constexpr auto tone_curve = table_through<1024>({
     {576, 233 * 64}, {608, 236 * 64}, {640, 239 * 64}, {672, 242 * 64}, {704, 244 * 64}, {736, 246 * 64}, {768, 248 * 64},
     {800, 250 * 64}, {832, 252 * 64}, {864, 254 * 64}, {896, 255 * 64}, {991, 255 * 64}, {992, 255 * 64 + 8}, {1023, 255 * 64 + 8}});
 
-// Four times the mean light of each colour in a block, 10 bits: R, G, B.
+// Sums of a block of samples: R, both greens, B.
 using Light = std::array<int, 3>;
 
-struct Block {
-    int depth;
-    Sites sites;               // of R, Gr, Gb, B
-    const int32_t* black;      // likewise
+template <int size> Light add_up(const uint16_t* corner, ptrdiff_t pitch, const Sites& sites) {
+    int sums[4] = {};          // site by site
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) sums[2 * (y & 1) + (x & 1)] += corner[y * pitch + x];
+    return {sums[sites[0]], sums[sites[1]] + sums[sites[2]], sums[sites[3]]};
+}
 
-    Light light(const uint16_t* corner, ptrdiff_t pitch, int size) const {
-        int sums[4] = {};      // site by site
-        for (int y = 0; y < size; ++y)
-            for (int x = 0; x < size; x += 2) {
-                sums[2 * (y & 1)] += corner[y * pitch + x];
-                sums[2 * (y & 1) + 1] += corner[y * pitch + x + 1];
-            }
-        const int r = sums[sites[0]], g = sums[sites[1]] + sums[sites[2]], b = sums[sites[3]];
-        if (size == 4) return {(r - 4 * black[0]) >> (depth - 10), (g - 4 * (black[1] + black[2]) + 1) >> (depth - 9), (b - 4 * black[3]) >> (depth - 10)};
-        const auto mean = [&](int sum, int samples, int shift) { return std::clamp((sum - samples * black[0] + (1 << (shift - 1))) >> shift, 0, 4095); };
-        return {mean(r, 16, depth - 8), mean(g, 32, depth - 7), mean(b, 16, depth - 8)};
-    }
-};
+// The same as four times the mean above the black levels of R, Gr, Gb and B, 10 bits.
+Light above_black_4(const Light& sum, const int32_t* black, int depth) {
+    return {(sum[0] - 4 * black[0]) >> (depth - 10), (sum[1] - 4 * (black[1] + black[2]) + 1) >> (depth - 9), (sum[2] - 4 * black[3]) >> (depth - 10)};
+}
+Light above_black_8(const Light& sum, int black, int depth) {
+    const auto mean = [&](int sum, int samples, int shift) { return std::clamp((sum - samples * black + (1 << (shift - 1))) >> shift, 0, 4095); };
+    return {mean(sum[0], 16, depth - 8), mean(sum[1], 32, depth - 7), mean(sum[2], 16, depth - 8)};
+}
 }
 
 void QHDRP_ConvertDownscale(const KVIMOFFSCREEN& frame, Out8 gray, int factor, const QHDRP_Params& params) {
     const auto [depth, pattern] = format_of(frame);
-    const Block block = {depth, bayer_sites[size_t(pattern)], params.blackLevel};
+    const Sites& sites = bayer_sites[size_t(pattern)];
     const int64_t gain = std::max(to_int(params.ispGain + 0.5f), 1);
     const auto q10 = [&](Channel channel) { return int64_t{to_int(params.wbGain[site_of(pattern, channel)] * 1024 + 0.5f)}; };
     const int64_t red = q10(channel_r), blue = q10(channel_b);
@@ -51,7 +48,9 @@ void QHDRP_ConvertDownscale(const KVIMOFFSCREEN& frame, Out8 gray, int factor, c
     const In16 in = samples(frame);
     parallel_rows(gray.rows, [&](int y) {
         for (int x = 0; x < gray.cols; ++x) {
-            const Light light = block.light(&in(factor * y, factor * x), in.pitch, factor);
+            const uint16_t* const corner = &in(factor * y, factor * x);
+            const Light light = factor == 4 ? above_black_4(add_up<4>(corner, in.pitch, sites), params.blackLevel, depth)
+                                            : above_black_8(add_up<8>(corner, in.pitch, sites), params.blackLevel[0], depth);
             const auto shown = [](int64_t level) { return int(tone_curve[size_t(std::clamp<int64_t>(level, 0, 1023))]); };
             // Green counts at four times the scale of the others, so that shadows have contrast to align by.
             const int r = shown(((red * light[0] + 2048) >> 12) * gain), g = shown(light[1] * gain), b = shown(((blue * light[2] + 2048) >> 12) * gain);

@@ -96,6 +96,11 @@ TEST(Registration, WhatItCannotDoIsAStatusAndLeavesFramesAsTheyLie) {
     EXPECT_EQ(throwing.status, 4);
     EXPECT_TRUE(whole(throwing));
     EXPECT_EQ(QHDRP_HDRPLUS_Uninit(nullptr), 4);
+
+    NightBurst sliver = shoot({.size = {4, 300}, .ev = {0, 0}});   // no gray pixel across
+    const Result as_it_lies = merge(sliver, known_motion(sliver));
+    EXPECT_EQ(as_it_lies.status, 0);
+    EXPECT_EQ(as_it_lies.valid.right, 4);
 }
 
 TEST(Registration, EveryAllocationMayFail) {
