@@ -76,11 +76,7 @@ void raw_warp(RAW_HDR& hdr, const std::vector<_tag_RAWImage>& working, const std
     }
 
     constexpr int scale = RAW_HDR::thumb_scale;
-    for (const __tag_rect& valid : hdr.valid_rects) {
-        croprect.left = std::max(croprect.left, scale * valid.left + 8);
-        croprect.top = std::max(croprect.top, scale * valid.top + 2);
-        croprect.right = std::min(croprect.right, scale * valid.right - 8);
-        croprect.bottom = std::min(croprect.bottom, scale * valid.bottom - 2);
-    }
+    for (const __tag_rect& valid : hdr.valid_rects)
+        narrow(croprect, {scale * valid.left + 8, scale * valid.top + 2, scale * valid.right - 8, scale * valid.bottom - 2});
     log_at(2, "output crop_rect={%d,%d,%d,%d}", croprect.left, croprect.top, croprect.right, croprect.bottom);
 }

@@ -41,10 +41,8 @@ public:
         const int status = qm_brivex_run(&md);
         if (status != ok) return status;
         constexpr int border = 4;   // px
-        crop.left = std::max(crop.left, md.croprect.left + border);
-        crop.top = std::max(crop.top, md.croprect.top + border);
-        crop.right = std::min(crop.right, md.croprect.right - border);
-        crop.bottom = std::min(crop.bottom, md.croprect.bottom - border);
+        const __tag_rect& valid = md.croprect;
+        narrow(crop, {valid.left + border, valid.top + border, valid.right - border, valid.bottom - border});
         return ok;
     }
 
