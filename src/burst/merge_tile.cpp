@@ -33,17 +33,20 @@ void QHDRP_NormalizeTiles(const MergeWorkRecord& merge, Out16 tile) {
     const int up = 14 - merge.depth;
     const int64_t factor = to_int(float(1 << up) * merge.gain * 1024);
     for (int site = 0; site < 4; ++site) {
-        const int64_t offset = to_int((merge.gain - 1) * float(merge.black[size_t(site)] << up));   // below 0 where it darkens
+        const float black = float(merge.black[size_t(site)] << up);
+        const int64_t offset = to_int((merge.gain - 1) * black);   // below 0 where it darkens
         const Out16 plane = plane_of(tile, site);
         for (int y = 0; y < plane.rows; ++y)
-            for (uint16_t& sample : plane.row(y)) sample = uint16_t(std::clamp<int64_t>(((sample * factor) >> 10) - offset, 0, 16383));
+            for (uint16_t& sample : plane.row(y))
+                sample = uint16_t(std::clamp<int64_t>(((sample * factor) >> 10) - offset, 0, 16383));
     }
 }
 
 int difference(int level) { return 2 * std::abs(level - 128); }
 
 // Adds a frame to the sums, weighed by how much it differs around each place.
-void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, Out8 differences, View<uint32_t> sums, Out16 weights, uint32_t* scratch) {
+void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, Out8 differences, View<uint32_t> sums, Out16 weights,
+                     uint32_t* scratch) {
     for (int y = 0; y < differences.rows; ++y)
         for (int x = 0; x < differences.cols; ++x) differences(y, x) = uint8_t(difference(map(2 * y, 2 * x)));
     box_sums(differences, 2, scratch, [&](int y, auto sum) {
@@ -52,7 +55,8 @@ void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, Out8 dif
             weights(y, x) = uint16_t(weights(y, x) + weight);
             for (int site = 0; site < 4; ++site)
                 for (int row = 2 * y; row < 2 * y + 2; ++row)
-                    for (int col = 2 * x; col < 2 * x + 2; ++col) plane_of(sums, site)(row, col) += weight * plane_of(frame, site)(row, col);
+                    for (int col = 2 * x; col < 2 * x + 2; ++col)
+                        plane_of(sums, site)(row, col) += weight * plane_of(frame, site)(row, col);
         }
     });
 }

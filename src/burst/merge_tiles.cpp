@@ -52,8 +52,9 @@ int QHDRP_MergeTiles(MemMgrHandle memory, const MergeWorkRecord& merge) {
     return guarded([&] {
         const Side across(merge.out.cols / 2), down(merge.out.rows / 2);
         std::atomic<int> left = across.tiles * down.tiles;
+        const cv::Size largest(across.largest(), down.largest());
         std::vector<Worker> workers;
-        for (size_t i = 0; i < worker_count; ++i) workers.push_back({merge, across, down, left, TileWorkspace(memory, {across.largest(), down.largest()})});
+        for (size_t i = 0; i < worker_count; ++i) workers.push_back({merge, across, down, left, {memory, largest}});
 
         int status = ok;
         ThreadHandle threads[worker_count];

@@ -30,10 +30,13 @@ template <int size> Light add_up(const uint16_t* corner, ptrdiff_t pitch, const 
 
 // The same as four times the mean above the black levels of R, Gr, Gb and B, 10 bits.
 Light above_black_4(const Light& sum, const int32_t* black, int depth) {
-    return {(sum[0] - 4 * black[0]) >> (depth - 10), (sum[1] - 4 * (black[1] + black[2]) + 1) >> (depth - 9), (sum[2] - 4 * black[3]) >> (depth - 10)};
+    return {(sum[0] - 4 * black[0]) >> (depth - 10), (sum[1] - 4 * (black[1] + black[2]) + 1) >> (depth - 9),
+            (sum[2] - 4 * black[3]) >> (depth - 10)};
 }
 Light above_black_8(const Light& sum, int black, int depth) {
-    const auto mean = [&](int sum, int samples, int shift) { return std::clamp((sum - samples * black + (1 << (shift - 1))) >> shift, 0, 4095); };
+    const auto mean = [&](int sum, int samples, int shift) {
+        return std::clamp((sum - samples * black + (1 << (shift - 1))) >> shift, 0, 4095);
+    };
     return {mean(sum[0], 16, depth - 8), mean(sum[1], 32, depth - 7), mean(sum[2], 16, depth - 8)};
 }
 }
@@ -53,7 +56,8 @@ void QHDRP_ConvertDownscale(const KVIMOFFSCREEN& frame, Out8 gray, int factor, c
                                             : above_black_8(add_up<8>(corner, in.pitch, sites), params.blackLevel[0], depth);
             const auto shown = [](int64_t level) { return int(tone_curve[size_t(std::clamp<int64_t>(level, 0, 1023))]); };
             // Green counts at four times the scale of the others, so that shadows have contrast to align by.
-            const int r = shown(((red * light[0] + 2048) >> 12) * gain), g = shown(light[1] * gain), b = shown(((blue * light[2] + 2048) >> 12) * gain);
+            const int r = shown(((red * light[0] + 2048) >> 12) * gain), g = shown(light[1] * gain),
+                      b = shown(((blue * light[2] + 2048) >> 12) * gain);
             gray(y, x) = uint8_t(std::clamp((9798 * r + 19235 * g + 3736 * b + (1 << 20)) >> 21, 0, 255));
         }
     });

@@ -32,7 +32,8 @@ int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, Te
     PerfTimer timer("mfdenoise");
     _tag_RAWImage& first = MFArray[0];
     std::vector<KVIMOFFSCREEN> frames(MFArray.size());
-    for (size_t i = 0; i < frames.size(); ++i) convertRaw2Kvim(samples(MFArray[i]), &frames[i], MFArray[i].bayer, MFArray[i].bitDepth);
+    for (size_t i = 0; i < frames.size(); ++i)
+        convertRaw2Kvim(samples(MFArray[i]), &frames[i], MFArray[i].bayer, MFArray[i].bitDepth);
     KVIMOFFSCREEN merged = frames[0];
     merged.pu8Plane[0] = output.pu8Plane[0];
     const float gain = first.sensorGain * first.ispGain;

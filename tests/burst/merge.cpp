@@ -61,8 +61,8 @@ public:
                 uint32_t sum = 0, weight = 0;
                 for (size_t i = 0; i < lit.size(); ++i) {
                     int score = 0;
-                    for (int dy = -2; dy <= 2; ++dy)
-                        for (int dx = -2; dx <= 2; ++dx) score += 2 * std::abs(maps[i](y / 4 * 2 + 2 * dy + pad / 2, x / 4 * 2 + 2 * dx + pad / 2) - 128);
+                    for (int dy = -4; dy <= 4; dy += 2)
+                        for (int dx = -4; dx <= 4; dx += 2) score += 2 * std::abs(maps[i](y / 4 * 2 + dy + pad / 2, x / 4 * 2 + dx + pad / 2) - 128);
                     const uint32_t w = i ? weights_[std::min(score, 511)] : 255;
                     weight += w;
                     sum += w * lit[i](y + pad, x + pad);
@@ -138,10 +138,11 @@ TEST(Merge, AgreesWithThePlainOne) {
         {{732, 64}, QBP_GRBG, 12, 3, 2.5f},   // a box of 3 x 3
         {{200, 764}, QBP_GBRG, 14, 2, 1.3f},  // medians
         {{64, 68}, QBP_BGGR, 10, 80, 0.4f},
+        {{128, 64}, QBP_RGGB, 14, 1, 300},    // far more than the frames were taken with: 32 bits are too few
     };
     for (const auto& c : cases) {
         const NightBurst burst = shoot({.size = c.size, .pattern = c.pattern, .depth = c.depth, .ev = {0, 0, 0, 0}, .sensor_gain = c.sensor_gain,
-                                        .isp_gain = c.isp_gain, .shift = 0, .rotation = 0, .moving_object = true});
+                                        .isp_gain = std::min(c.isp_gain, 4.0f), .shift = 0, .rotation = 0, .moving_object = true});
         Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = 0, .DiffTor = 3}, .noise = 12};
         merge.params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1}, .sensorGain = c.sensor_gain, .ispGain = c.isp_gain};
         for (int32_t& black : merge.params.blackLevel) black = 1 << (c.depth - 4);
