@@ -1,9 +1,8 @@
 #include "mf/green_imbalance.h"
 
-#include <algorithm>
-
 #include "common/parallel.h"
 #include "common/view.h"
+#include "mf/soft_threshold.h"
 
 namespace {
 int diagonals(const int16_t* g, ptrdiff_t pitch) { return g[-pitch - 1] + g[-pitch + 1] + g[pitch - 1] + g[pitch + 1]; }
@@ -20,9 +19,8 @@ void correct(InS16 ref, OutS16 img, int threshold, int white, int phase) {
     parallel_rows(img.rows - 2 * border, [&](int row) {
         const int y = row + border, first_green = border + ((y + border + phase + 1) & 1);
         for (int x = first_green; x < img.cols - border; x += 2) {
-            const int m = mean(&ref(y, x), ref.pitch), difference = ref(y, x) - m;
-            const int kept = difference >= -threshold ? std::max(difference - threshold, 0) : difference + threshold;
-            img(y, x) = int16_t(std::clamp(m + kept, 0, white));
+            const int m = mean(&ref(y, x), ref.pitch);
+            img(y, x) = int16_t(std::clamp(m + soft_threshold(ref(y, x) - m, threshold), 0, white));
         }
     });
 }
