@@ -6,25 +6,13 @@
 
 #include "common/settings.h"
 #include "isp/nlm_tile.h"
+#include "support/flat_patch.h"
 #include "support/rows.h"
 
 namespace {
-cv::Mat1w noisy(cv::Size size, double level, double sigma) {
-    cv::Mat1w image(size);
-    cv::RNG random(5);
-    for (uint16_t& sample : image) sample = cv::saturate_cast<uint16_t>(level + random.gaussian(sigma));
-    return image;
-}
-
-double spread(const cv::Mat& image) {
-    cv::Scalar mean, deviation;
-    cv::meanStdDev(image, mean, deviation);
-    return deviation[0];
-}
-
 // Colours at different levels, a slanted edge, fine stripes and noise.
 cv::Mat1w scene(cv::Size size, int most) {
-    cv::Mat1w image = noisy(size, 0, 0);
+    cv::Mat1w image(size);
     cv::RNG random(3);
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
@@ -186,7 +174,7 @@ TEST(NlmDenoise, TakesTheNoiseFromFlatPatches) {
     for (const auto& c : cases)
         for (const int level : {800, 1500, 2500}) {
             const Capture capture(c.gain);
-            const cv::Mat1w before = noisy({640, 480}, level, c.sigma);
+            const cv::Mat1w before = flat_patch({640, 480}, level, c.sigma);
             cv::Mat1w frame = before.clone();
             EXPECT_EQ(NLMRawDenoise(frame, cv::Mat1w(frame.size()), 12), ok);
             EXPECT_GT(20 * std::log10(spread(before) / spread(frame)), 9) << c.gain << ' ' << level;

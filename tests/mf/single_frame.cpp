@@ -2,22 +2,8 @@
 
 #include "mf/fast_denoise.h"
 #include "mf/wavelet_denoise.h"
-#include "support/night_burst.h"
+#include "support/flat_patch.h"
 #include "support/rows.h"
-
-namespace {
-cv::Mat1w noisy(cv::Size size, double level, double sigma) {
-    cv::Mat1w image(size);
-    cv::RNG random(5);
-    for (uint16_t& sample : image) sample = cv::saturate_cast<uint16_t>(level + random.gaussian(sigma));
-    return image;
-}
-double spread(const cv::Mat& image) {
-    cv::Scalar mean, deviation;
-    cv::meanStdDev(image, mean, deviation);
-    return deviation[0];
-}
-}
 
 TEST(FastDenoise, DrawsASampleTowardsItsOwnColour) {
     for (int pattern = 0; pattern < 4; ++pattern) {
@@ -48,7 +34,7 @@ TEST(FastDenoise, DrawsASampleTowardsItsOwnColour) {
 }
 
 TEST(WaveletDenoise, TakesTheNoiseAndKeepsTheStep) {
-    cv::Mat1w raw = noisy({520, 400}, 3000, 20);
+    cv::Mat1w raw = flat_patch({520, 400}, 3000, 20);
     const cv::Rect left(6, 6, 230, 388), right(284, 6, 230, 388);
     raw.colRange(260, 520) += 5000;
     const cv::Mat1w before = raw.clone();
@@ -70,7 +56,7 @@ TEST(WaveletDenoise, TakesItsShareOfEachScale) {
 }
 
 TEST(WaveletDenoise, WorksWhereTheMaskShowsContent) {
-    const cv::Mat1w before = noisy({600, 300}, 3000, 20);
+    const cv::Mat1w before = flat_patch({600, 300}, 3000, 20);
     const struct { int pixels, level; bool works; } cases[] = {{0, 0, false}, {3, 33, false}, {4, 32, false}, {4, 33, true}};
     for (const auto& c : cases) {
         cv::Mat1w raw = before.clone();
