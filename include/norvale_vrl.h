@@ -2,7 +2,7 @@
  * Norvale Vesperine: a burst of RAW Bayer frames of a dark scene in, one clean RAW frame out.
  *
  *     VrlContext* camera = NULL;
- *     NOR_VRL_Init(&camera, 515, width, height);        // 515: the camera mode
+ *     NOR_VRL_Init(&camera, 1, width, height);          // 1: the camera mode; it picks the tuning of a phone
  *     NOR_VRL_PreProcess(camera);
  *     for (int i = 0; i < count; ++i) {                 // any number of bursts on one handle
  *         images.frame_index = i;
@@ -12,7 +12,12 @@
  *     NOR_VRL_PostProcess(camera);
  *     NOR_VRL_Uninit(&camera);
  *
- * A handle serves one caller at a time. Every call answers with a status:
+ * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. All frames and
+ * the output have one size, with even sides, and one format. The pipeline works on the caller's frames in place; they
+ * stay valid until NOR_VRL_Process returns, and hold anything afterwards. In the result black is 0, lens shading is
+ * taken out, and the digital gain is in the samples. NOR_VRL_CorrectImage does so for a single frame, in place.
+ *
+ * A handle serves one caller at a time, and handles wait for one another. Every call answers with a status:
  * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory,
  * 5 the handle isn't set up for this call, 6 cancelled by the caller.
  */
@@ -52,7 +57,7 @@ typedef struct VrlInputImages {
     int32_t frame_index; /* the frame that this call adds */
     int32_t frame_count; /* 1 .. 20 */
     KVIMOFFSCREEN images[VRL_MAX_FRAMES];
-    float ev[VRL_MAX_FRAMES]; /* exposure value of each frame, relative to a normal exposure */
+    float ev[VRL_MAX_FRAMES]; /* exposure of each frame against a normal one; whole steps sort the burst */
     int32_t frame_flag[VRL_MAX_FRAMES];
 } VrlInputImages;
 
@@ -68,7 +73,7 @@ typedef struct VrlInputInfo {
     int32_t luxIndex;
     int32_t expIndex;
     float adrc_gain;
-    int64_t bEnableLSC;
+    int64_t bEnableLSC; /* 1: a burst needs it. Without lens shading, the table begins with a gain below 0.1 */
     int32_t nLscChannelLength[4];
     float flscTable[4][VRL_LSC_CELLS]; /* lens shading: 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
 } VrlInputInfo;

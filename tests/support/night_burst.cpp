@@ -9,7 +9,7 @@
 #include "common/raw_format.h"
 
 namespace {
-constexpr int margin = 64;                        // px around the frame, for what the motion brings into view
+constexpr int margin = scene_margin;
 constexpr float white_balance[3] = {1.9f, 1, 1.6f};
 constexpr float full_well = 9000, read_noise = 2.5f;   // electrons, at a gain of 1
 constexpr int grid = 17;
@@ -117,7 +117,7 @@ void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int bl
 
 NightBurst shoot(const ShootOptions& options) {
     NightBurst burst{.options = options, .scene = places(options.size), .frames = {}, .clean = {}, .motion = {}, .info = {}};
-    const cv::Mat3f still = draw_scene(options, burst.scene);
+    const cv::Mat3f still = options.picture.empty() ? draw_scene(options, burst.scene) : options.picture;
     const int black = 1 << (options.depth - 4);
     std::mt19937 random(options.seed + 1);
     const auto part = [&](float most) { return most * (float(random() % 2001) / 1000 - 1); };

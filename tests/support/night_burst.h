@@ -29,7 +29,9 @@ struct ShootOptions {
     bool face = false;
     bool moving_object = false;
     unsigned seed = 1;
+    cv::Mat3f picture = {};                     // another scene: linear R, G, B, 1 is white, scene_margin wider all around
 };
+constexpr int scene_margin = 64;                // px, for what the motion brings into view
 
 struct ScenePlaces {
     cv::Rect texture, lamp, dark, face, object;   // object: where it is in frame 0
