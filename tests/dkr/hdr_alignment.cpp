@@ -36,8 +36,8 @@ struct Exposures {
     void paint(size_t i, cv::Rect where, double light) {
         frames[i](where).setTo(std::min(light * std::exp2(burst.options.ev[i]), 1.0) * white);
     }
-    RAW_HDR aligned() const {
-        RAW_HDR hdr(records, unsigned(records.size()), 0, true, nullptr, 2, {});
+    RAW_HDR aligned(int camerastate = 2) const {
+        RAW_HDR hdr(records, unsigned(records.size()), 0, true, nullptr, camerastate, {});
         get_warp_martix(hdr);
         deghost_hardmask(hdr);
         return hdr;
@@ -61,6 +61,7 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
         raw_warp(hdr, exposures.records, {exposures.records[2]}, crop);
         const cv::Rect valid(cv::Point(crop.left, crop.top), cv::Point(crop.right, crop.bottom));
         EXPECT_GE(valid.area(), size.area() * 9 / 10);
+        for (const cv::Point shift : shifts[run]) EXPECT_EQ((valid + shift) & cv::Rect({}, size), valid + shift);   // all of it was seen
         for (int i = 0; i < 2; ++i) quality[run].push_back(psnr(exposures.frames[i], exposures.clean[i], valid, 14));
         for (int i = 0; i < 2; ++i) EXPECT_GT(quality[run][i], quality[0][i] - 1) << run << ' ' << i;
     }
@@ -68,20 +69,22 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
 
 TEST(Deghost, MarksWhatMovedAndNothingElse) {
     const cv::Rect before(200, 400, 96, 96), after(600, 440, 96, 96);
-    const struct { const char* what; double light; bool moves, clipped; std::vector<cv::Point> shifts; } cases[] = {
-        {"nothing", 0, false, false, {}},
-        {"nothing, hand-held", 0, false, false, {{8, -4}, {-6, 10}}},
-        {"a square", 0.5, true, false, {{8, -4}, {-6, 10}}},
-        {"a lamp", 20, true, true, {}},
+    const struct { const char* what; double light; bool marked, clipped; std::vector<cv::Point> shifts; float gain; int camerastate; } cases[] = {
+        {"nothing", 0, false, false, {}, 16, 2},
+        {"nothing, hand-held", 0, false, false, {{8, -4}, {-6, 10}}, 16, 2},
+        {"nothing but noise", 0, false, false, {}, 130, 2},
+        {"a square", 0.5, true, false, {{8, -4}, {-6, 10}}, 16, 2},
+        {"a lamp", 20, true, true, {}, 16, 2},
+        {"a lamp before a tripod", 20, false, false, {}, 16, 1},
     };
     for (const auto& c : cases) {
-        Exposures exposures(still(), c.shifts);
-        if (c.moves)
+        Exposures exposures(still(c.gain), c.shifts);
+        if (c.light > 0)
             for (size_t i = 0; i < 3; ++i) exposures.paint(i, (i < 2 ? before : after) + (i < c.shifts.size() ? c.shifts[i] : cv::Point()), c.light);
-        const RAW_HDR hdr = exposures.aligned();
+        const RAW_HDR hdr = exposures.aligned(c.camerastate);
         cv::Mat elsewhere = hdr.ghost_map.clone();
         for (const cv::Rect place : {before, after}) {
-            EXPECT_EQ(share(hdr.ghost_map, in_thumbnail(place)) > 0.95, c.moves) << c.what;
+            EXPECT_EQ(share(hdr.ghost_map, in_thumbnail(place)) > 0.95, c.marked) << c.what;
             elsewhere(in_thumbnail(place, 13)).setTo(0);
         }
         EXPECT_EQ(cv::countNonZero(elsewhere), 0) << c.what;
