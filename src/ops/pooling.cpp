@@ -193,13 +193,17 @@ constexpr PoolWindow pool_windows[] = {
     {5, 4, 4, false, true, pool_window<5, 4, 4>},
 };
 
+bool has_pads(const PoolPads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
+
 TarnPoolKernelArgs arguments(TarnNet* net, uint32_t offset, const Planes& in, const Planes& out) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const PoolPads p = tarn_pooling_effective_pads(net, offset);
     TarnPoolKernelArgs a = {};
     a.in = in.data;
     a.in_h = in.rows, a.in_w = in.columns, a.channels = in.channels, a.in_plane = int32_t(in.plane);
-    a.padded_h = in.rows + p.top + p.bottom, a.padded_w = in.columns + p.left + p.right;
+    // Without pads the windows read the input itself, whose rows may go on beyond the last window.
+    const bool padded = has_pads(p);
+    a.padded_h = in.rows + (padded ? p.top + p.bottom : 0), a.padded_w = in.columns + (padded ? p.left + p.right : 0);
     a.out = out.data;
     a.out_c = out.channels, a.out_h = out.rows, a.out_w = out.columns, a.out_plane = int32_t(out.plane);
     a.kind = PoolKind(l.method);
@@ -218,7 +222,6 @@ const PoolWindow* find_window(const TarnPoolKernelArgs& a) {
     return nullptr;
 }
 
-bool has_pads(const PoolPads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
 uint32_t padded_plane(const TarnPoolKernelArgs& a) { return round_up(uint32_t(a.padded_h * a.padded_w), 4); }
 
 uint64_t scratch(TarnNet* net, uint32_t offset) {

@@ -103,6 +103,12 @@ const Case cases[] = {
          x = n.pool(x, {.kind = PoolKind::average, .window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up});
          return n.pool(x, {.kind = PoolKind::average, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true});
      }},
+    {"windows that stop short of the edges",
+     [](Net& n) {
+         const auto x = n.input({2, 3, 12, 11});
+         return n.concat(n.pool(x, {.window = 2, .stride = 2, .count_pads = true}),
+                         n.pool(x, {.kind = PoolKind::average, .window = 3, .stride = 2, .count_pads = true}), dim_h);
+     }},
     {"whole planes",
      [](Net& n) {
          const auto x = n.input({1, 5, 9, 7});
