@@ -159,23 +159,26 @@ template <int height, int width, int stride> void pool_window(const TarnPoolKern
         for (int y = 0; y < a->out_h; ++y) {
             const float* const in = a->in + ptrdiff_t{c} * a->in_plane + ptrdiff_t{y} * stride * a->padded_w;
             float* const out = a->out + ptrdiff_t{c} * a->out_plane + ptrdiff_t{y} * a->out_w;
+            // With the window unrolled, the loop along the row becomes vector code.
+            const auto fold = [&](float start, auto&& with) {
+                for (int x = 0; x < a->out_w; ++x) {
+                    float result = start;
+                    _Pragma("GCC unroll 8") for (int i = 0; i < height; ++i)
+                        _Pragma("GCC unroll 8") for (int j = 0; j < width; ++j)
+                            result = with(result, in[ptrdiff_t{i} * a->padded_w + x * stride + j]);
+                    out[x] = result;
+                }
+            };
+            if (a->kind == PoolKind::max) {
+                fold(lowest, [](float largest, float v) { return std::max(largest, v); });
+                continue;
+            }
+            fold(0, [](float sum, float v) { return sum + v; });
             const int rows = ninth ? 3 : span(y, stride, height, a->in_h, p.top, p.border_top, p.border_bottom).counted;
             for (int x = 0; x < a->out_w; ++x) {
-                const float* const corner = in + x * stride;
-                float largest = corner[0], sum = 0;
-                for (int i = 0; i < height; ++i)
-                    for (int j = 0; j < width; ++j) {
-                        const float v = corner[ptrdiff_t{i} * a->padded_w + j];
-                        largest = std::max(largest, v);
-                        sum += v;
-                    }
-                if (a->kind == PoolKind::max) {
-                    out[x] = largest;
-                } else {
-                    const int columns =
-                        ninth ? 3 : span(x, stride, width, a->in_w, p.left, p.border_left, p.border_right).counted;
-                    out[x] = sum / float(std::max(1, rows * columns));
-                }
+                const int columns =
+                    ninth ? 3 : span(x, stride, width, a->in_w, p.left, p.border_left, p.border_right).counted;
+                out[x] /= float(std::max(1, rows * columns));
             }
         }
 }
