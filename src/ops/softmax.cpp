@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "ops/frame/layer.h"
@@ -55,23 +56,37 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_ok;
 }
 
-// As good as single precision gets, in a few instructions that work on whole vectors.
-float exponential(float x) {
-    x = std::min(std::max(x, -88.37625885f), 88.37625885f);
-    const float f = x * 1.44269502f + 0.5f;
-    float n = float(int32_t(f));
-    n -= f < n ? 1.0f : 0.0f;
-    const float r = x + n * -0.69314718f;
-    const float p =
-        ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r +
-        0.5f;
-    return (r + 1 + p * (r * r)) * std::bit_cast<float>((int32_t(n) + 127) << 23);
+typedef float Four __attribute__((vector_size(16)));
+typedef int32_t FourWhole __attribute__((vector_size(16)));
+
+Four load_four(const float* from) {
+    Four v;
+    std::memcpy(&v, from, sizeof v);
+    return v;
 }
 
-// Rows are whole groups of four, and a rest that the library's function serves.
+// As good as single precision gets, in a few instructions.
+Four exponential(Four x) {
+    const Four limit = Four{} + 88.37625885f;
+    x = x < -limit ? -limit : x > limit ? limit : x;
+    const Four f = x * 1.44269502f + 0.5f;
+    Four n = __builtin_convertvector(__builtin_convertvector(f, FourWhole), Four);
+    n -= f < n ? 1.0f : 0.0f;
+    const Four r = x + n * -0.69314718f;
+    const Four p =
+        ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r +
+        0.5f;
+    return (r + 1 + p * (r * r)) * std::bit_cast<Four>((__builtin_convertvector(n, FourWhole) + 127) << 23);
+}
+
+// Rows are whole groups of four, and a rest that the library's function serves. `step` is 0 for a row with one largest
+// value, and 1 for a largest value at each place.
 void exponentials(const float* x, const float* largest, int step, float* y, int count) {
     const int whole = count / 4 * 4;
-    for (int i = 0; i < whole; ++i) y[i] = exponential(x[i] - largest[i * step]);
+    for (int i = 0; i < whole; i += 4) {
+        const Four v = exponential(load_four(x + i) - (step ? load_four(largest + i) : Four{} + *largest));
+        std::memcpy(y + i, &v, sizeof v);
+    }
     for (int i = whole; i < count; ++i) y[i] = float(std::exp(double(x[i] - largest[i * step])));
 }
 
@@ -94,9 +109,9 @@ void across_slices(const float* x, ptrdiff_t x_slice, float* y, ptrdiff_t y_slic
 void along_row(const float* x, float* y, int size) {
     const float largest = *std::max_element(x, x + size);
     exponentials(x, &largest, 0, y, size);
-    float part[4] = {};
+    Four part = {};
     const int whole = size / 4 * 4;
-    for (int i = 0; i < whole; ++i) part[i % 4] += y[i];
+    for (int i = 0; i < whole; i += 4) part += load_four(y + i);
     float sum = ((part[0] + part[1]) + part[2]) + part[3];
     for (int i = whole; i < size; ++i) sum += y[i];
     const float reciprocal = 1 / sum;
