@@ -14,9 +14,11 @@ constexpr int block = 4;
 template <class T> constexpr int vectors = 96 / int(sizeof(T)) / lanes<T>;
 template <class T> constexpr int row_vectors = 320 / int(sizeof(T)) / lanes<T>;
 
-// How an axis looks after staging. Sample s of phase p is input sample `first output's lowest + s · stride + p`.
+// How an axis looks after staging. Sample s of phase p is input sample `first output's lowest + s · stride + p`. It begins
+// a whole number of strides from the input's own beginning, so that rows split into phases without a rest there.
 struct Staged {
     explicit Staged(const Axis& a) : lowest(std::min(0, (a.taps - 1) * a.spacing)), stride(a.stride) {
+        lowest -= ((a.origin + lowest) % stride + stride) % stride;
         for (int j = 0; j < a.taps; ++j) {
             phases = std::max(phases, phase(a, j) + 1);
             reach = std::max(reach, shift(a, j));
@@ -25,6 +27,10 @@ struct Staged {
     int phase(const Axis& a, int tap) const { return (tap * a.spacing - lowest) % stride; }
     int shift(const Axis& a, int tap) const { return (tap * a.spacing - lowest) / stride; }
     int samples(int outputs) const { return outputs + reach; }       // of each phase
+    bool leaves_input(const Axis& a) const {
+        const int begin = a.origin + lowest;
+        return begin < 0 || begin + (samples(a.out) - 1) * stride + phases > a.in;
+    }
 
     int lowest, stride, phases = 1, reach = 0;
 };
@@ -56,24 +62,20 @@ template <class T> Region plan(const Convolution<T>& c, const Staged& down, cons
 
 constexpr size_t align16(size_t n) { return (n + 15) / 16 * 16; }
 
-// Copies what the outputs from (y0, x0) on read, of some channels.
+// Copies what the outputs from (y0, x0) on read, of some channels. A constant border is in the copy already.
 template <class T>
 void stage(const Convolution<T>& c, const Staged& down, const Staged& across, const Region& r, int y0, int x0, const T* in,
            T* copy) {
     const int top = c.rows.origin + y0 * c.rows.stride + down.lowest,
               left = c.columns.origin + x0 * c.columns.stride + across.lowest;
     const int height = down.samples(r.rows), width = across.samples(r.columns);
-    for (int q = 0; q < across.phases; ++q) {
-        const BorderedRow<T> row(c.columns.in, left + q, c.columns.stride, width, c.border, c.border_value);
-        T* to = copy + q * width;
-        for (int channel = 0; channel < r.channels; ++channel)
-            for (int p = 0; p < down.phases; ++p)
-                for (int i = 0; i < height; ++i, to += r.row) {
-                    const int y = border_index(c.border, top + i * c.rows.stride + p, c.rows.in);
-                    if (y < 0) std::fill_n(to, width, c.border_value);
-                    else row.copy(in + channel * c.in_plane + ptrdiff_t{y} * c.columns.in, to);
-                }
-    }
+    const BorderedRow<T> row(c.columns.in, left, c.columns.stride, across.phases, width, c.border);
+    for (int channel = 0; channel < r.channels; ++channel, in += c.in_plane, copy += r.plane)
+        for (int i = 0; i < height; ++i)
+            for (int p = 0; p < down.phases; ++p) {
+                const int y = border_index(c.border, top + i * c.rows.stride + p, c.rows.in);
+                if (y >= 0) row.copy(in + ptrdiff_t{y} * c.columns.in, copy + p * r.phase_row + i * r.row);
+            }
 }
 
 // Where each sample of the window lies, from the place of the output on.
@@ -330,9 +332,12 @@ template <class T> void convolve(const Convolution<T>& c, void* staging) {
     T* const copy = reinterpret_cast<T*>(static_cast<std::byte*>(staging) + align16(r.taps * sizeof(int32_t)));
     fill_taps(c, down, across, r, taps);
     const bool joined = joins_rows(c, r);
+    const bool has_border =
+        c.border == BorderMode::constant && (down.leaves_input(c.rows) || across.leaves_input(c.columns));
     each_piece(c.rows.out, r.rows, [&](int y0) {
         each_piece(c.columns.out, r.columns, [&](int x0) {
             const Job<T> job = {c, r, taps, int(r.taps), copy, c.out + y0 * c.out_row + ptrdiff_t{x0} * c.out_step};
+            if (has_border) std::fill_n(copy, r.samples, c.border_value);
             if (!c.depthwise) {
                 stage(c, down, across, r, y0, x0, c.in, copy);
                 run_region(job, joined);

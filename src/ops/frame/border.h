@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "ops/frame/vector.h"
+
 // As layers store it. For samples 1 2 3: reflect gives 3 2 | 1 2 3 | 2 1, symmetric 2 1 | 1 2 3 | 3 2.
 enum class BorderMode : uint32_t { constant, reflect, symmetric, replicate };
 
@@ -17,36 +19,53 @@ inline int border_index(BorderMode mode, int i, int size) {
     return i < size ? i : mode == BorderMode::reflect ? period - i : period - 1 - i;
 }
 
-// Copies every step-th sample of rows that go on beyond both ends, from one place on.
+// Copies rows that go on beyond both ends, from one place on, with their samples sorted: every step-th from there, then
+// every step-th from the next one on, for as many phases as are wanted. A constant border isn't written: it has to be in
+// the copy already.
 //
-//     const BorderedRow<float> row(width, -1, 1, width + 2, BorderMode::constant, 0);
-//     row.copy(in + y * width, out);                    // one sample of border on either side
+//     const BorderedRow<float> row(width, -1, 1, 1, width + 2, BorderMode::constant);
+//     row.copy(in + y * width, out);                    // leaves out[0] and out[width + 1] as they are
 template <class T> class BorderedRow {
 public:
-    BorderedRow(int size, int from, int step, int count, BorderMode mode, T value)
-        : size(size), from(from), step(step), count(count), mode(mode), value(value),
+    BorderedRow(int size, int from, int step, int phases, int count, BorderMode mode)
+        : size(size), from(from), step(step), phases(phases), count(count), mode(mode),
           first(std::clamp(from < 0 ? (-from + step - 1) / step : 0, 0, count)),
-          last(std::clamp(from < size ? (size - 1 - from) / step + 1 : 0, first, count)) {}
+          last(std::clamp(from < size ? (size - from) / step : 0, first, count)) {
+        if (mode != BorderMode::constant) return;
+        begin = first > 0 && from + (first - 1) * step + phases > 0 ? first - 1 : first;
+        end = last < count && from + last * step < size ? last + 1 : last;
+    }
 
     void copy(const T* row, T* to) const {
-        for (int i = 0; i < first; ++i) to[i] = outside(row, i);
-        // Loops: rows are too short for memcpy's set-up, and a known step becomes vector code.
-        if (step == 1)
-            for (int i = first; i < last; ++i) to[i] = row[from + i];
-        else if (step == 2)
-            for (int i = first; i < last; ++i) to[i] = row[from + 2 * i];
+        for (int i = begin; i < first; ++i) copy_edge(row, to, i);
+        for (int i = last; i < end; ++i) copy_edge(row, to, i);
+        row += from;
+        if (step == 1 && last - first >= lanes<T>)
+            each_vector([&](int i) { store(load(row + i), to + i); });
+        else if (step == 2 && last - first >= lanes<T>)
+            each_vector([&](int i) {
+                const Vector<T> a = load(row + 2 * i), b = load(row + 2 * i + lanes<T>);
+                store(every_other<0>(a, b), to + i);
+                if (phases == 2) store(every_other<1>(a, b), to + count + i);
+            });
         else
-            for (int i = first; i < last; ++i) to[i] = row[from + i * step];
-        for (int i = last; i < count; ++i) to[i] = outside(row, i);
+            for (int q = 0; q < phases; ++q)
+                for (int i = first; i < last; ++i) to[q * count + i] = row[i * step + q];
     }
 
 private:
-    T outside(const T* row, int i) const {
-        const int place = border_index(mode, from + i * step, size);
-        return place < 0 ? value : row[place];
+    // The last one is moved back to end with the row.
+    template <class Visit> void each_vector(Visit&& visit) const {
+        int i = first;
+        for (; i < last - lanes<T>; i += lanes<T>) visit(i);
+        visit(last - lanes<T>);
     }
-    int size, from, step, count;
+    void copy_edge(const T* row, T* to, int i) const {
+        for (int q = 0; q < phases; ++q)
+            if (const int place = border_index(mode, from + i * step + q, size); place >= 0) to[q * count + i] = row[place];
+    }
+    int size, from, step, phases, count;
     BorderMode mode;
-    T value;
-    int first, last;                                     // what lies inside the row
+    int first, last;                                     // steps that lie wholly inside the row
+    int begin = 0, end = count;                          // those with anything to copy
 };

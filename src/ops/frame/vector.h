@@ -5,6 +5,7 @@
 //     store(sum, out + x);
 #pragma once
 #include <cstring>
+#include <utility>
 
 #ifdef __AVX__
 constexpr int register_bytes = 32, register_count = 16;
@@ -22,7 +23,14 @@ template <class T> inline Vector<T> load(const T* from) {
     return v;
 }
 
-inline void store(const Vector<float>& v, float* to) { std::memcpy(to, &v, sizeof v); }
+template <class T> inline void store(const Vector<T>& v, T* to) { std::memcpy(to, &v, sizeof v); }
+
+// Every other sample of two vectors, from the first or the second on.
+template <int first, class V> inline V every_other(const V& a, const V& b) {
+    return [&]<int... i>(std::integer_sequence<int, i...>) {
+        return __builtin_shufflevector(a, b, first + 2 * i...);
+    }(std::make_integer_sequence<int, int(sizeof(V) / sizeof a[0])>());
+}
 
 inline Vector<float> splat(float x) {
     Vector<float> v;
