@@ -4,6 +4,7 @@
 
 #include "common/check.h"
 #include "ops/frame/half.h"
+#include "ops/operators.h"
 #include "plain.h"
 #include "open_net.h"
 
@@ -243,6 +244,60 @@ TEST(Nets, ResizeHitsTheSamplesItShould) {
         OpenNet opened(net.b.finish(Backend::cpu));
         expect_near(opened.run(net.inputs), result.plain, "samples " + std::to_string(int(samples)));
     }
+}
+
+TEST(Nets, PadsMayBeLeftToTheLayer) {
+    const std::vector<float> w = whole_numbers(2 * 2 * 9, 1), x = whole_numbers(2 * 6 * 7, 2);
+    const auto run = [&](const ConvOptions& conv, const PoolOptions& pool, const DeconvOptions& deconv) {
+        NetBuilder b;
+        const auto y = b.deconv(b.pool(b.conv(b.input({1, 2, 6, 7}), conv, w), pool), deconv, w);
+        EXPECT_EQ(b.shape(y), (Shape{1, 2, 4, 4}));
+        b.output(y);
+        return OpenNet(b.finish(Backend::cpu)).run({x});
+    };
+    // An odd pad goes to the end: 6 rows and 7 columns become 3 and 4, then 2 and 2, and 4 and 4 again.
+    EXPECT_EQ(run({.kernel = 3, .stride = 2, .pad = 9, .pad_mode = PadMode::same},
+                  {.kind = PoolKind::average, .window = 2, .stride = 2, .pad_mode = PadMode::same},
+                  {.kernel = 3, .stride = 2, .pad_mode = PadMode::same}),
+              run({.kernel = 3, .stride = 2, .pad = {0, 1, 1, 1}},
+                  {.kind = PoolKind::average, .window = 2, .stride = 2, .pad = {0, 0, 1, 0}},
+                  {.kernel = 3, .stride = 2, .pad = {0, 0, 1, 1}}));
+    NetBuilder b;
+    EXPECT_EQ(b.shape(b.conv(b.input({1, 2, 6, 7}), {.kernel = 3, .pad = 9, .pad_mode = PadMode::valid}, w)),
+              (Shape{1, 2, 4, 5}));
+}
+
+TEST(Nets, PoolingRoundsAsTold) {
+    struct Rounding {
+        int size;
+        PoolOptions options;
+        int outputs;
+    };
+    const Rounding roundings[] = {
+        {7, {.window = 2, .stride = 2}, 3},
+        {7, {.window = 2, .stride = 2, .rounding = PoolRounding::up}, 4},
+        {5, {.window = 2, .stride = 2, .pad = 1, .rounding = PoolRounding::up}, 4},
+        {5, {.window = 2, .stride = 2, .pad = 1, .rounding = PoolRounding::up_inside}, 3},   // a fourth began in the pad
+        {7, {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up_inside}, 4},
+    };
+    for (const Rounding& r : roundings) {
+        NetBuilder b;
+        EXPECT_EQ(b.shape(b.pool(b.input({1, 1, r.size, r.size}), r.options)), (Shape{1, 1, r.outputs, r.outputs}))
+            << &r - roundings;
+    }
+}
+
+TEST(Nets, ResizeTakesItsSizeFromARatioOrATensor) {
+    NetBuilder b;
+    const auto x = b.input({1, 2, 6, 7}), other = b.input({1, 2, 9, 5});
+    const auto resize = [&](std::initializer_list<NetBuilder::Tensor> inputs) {
+        return b.shape(b.add_layer(*op_resize_bilinear.type, {inputs.begin(), inputs.size()}, {}, 1, [](void* layer) {
+            const float input_over_output[] = {0.5f, 0.7f};
+            std::memcpy(static_cast<std::byte*>(layer) + 49, input_over_output, sizeof input_over_output);
+        })[0]);
+    };
+    EXPECT_EQ(resize({x}), (Shape{1, 2, 12, 10}));
+    EXPECT_EQ(resize({x, other}), (Shape{1, 2, 9, 5}));
 }
 
 TEST(Nets, WeightsMayComeFromTheNet) {
