@@ -169,6 +169,8 @@ int shape(TarnNet* net, uint32_t offset) {
                      across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
     settle_pads(l, down, across);
     const auto whole = [](const WindowAxis& a) { return (a.in - 1) * a.stride + a.reach(); };
+    if (!down.fits(whole(down), l.pad_top, l.pad_bottom) || !across.fits(whole(across), l.pad_left, l.pad_right))
+        return tarn_bad_argument;
     return set_shape(output(net, offset), in.dims[dim_n], l.num_output,
                      whole(down) - l.pad_top - l.pad_bottom + l.out_pad_top + l.out_pad_bottom,
                      whole(across) - l.pad_left - l.pad_right + l.out_pad_left + l.out_pad_right);

@@ -38,30 +38,30 @@ static_assert(sizeof(PoolingLayer) == 120 && offsetof(PoolingLayer, window_h) ==
               offsetof(PoolingLayer, stored_pads) == 92);
 static_assert(sizeof(PoolState) == 36);
 
-int64_t over(int64_t n, int64_t stride) { return stride ? n / stride : 0; }
-
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     if (input_count(net, offset) != 1 || output_count(net, offset) < 1) return tarn_bad_argument;
     PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const TarnTensor& in = input(net, offset);
     if (l.global) l.window_h = in.dims[dim_h], l.window_w = in.dims[dim_w];
+    const WindowAxis down = {in.dims[dim_h], l.window_h, l.stride_h, 1},
+                     across = {in.dims[dim_w], l.window_w, l.stride_w, 1};
     const bool by_type = l.pad_mode == 1 || l.pad_mode > 4;
     if (by_type) {
         if (l.pad_type > 3) return tarn_bad_argument;
-        settle_pads(l, {in.dims[dim_h], l.window_h, l.stride_h, 1}, {in.dims[dim_w], l.window_w, l.stride_w, 1});
+        settle_pads(l, down, across);
     }
+    if (!down.fits(down.in, l.pad_top, l.pad_bottom) || !across.fits(across.in, l.pad_left, l.pad_right))
+        return tarn_bad_argument;
     const bool padded = l.pad_top || l.pad_left || l.pad_bottom || l.pad_right;
-    const auto outputs = [&](int64_t size, int64_t window, int64_t stride, int64_t begin, int64_t end) {
-        const int64_t room = size + begin + end - window;
-        if (by_type || (l.pad_mode && !l.ceiling)) return over(room, stride) + 1;
-        const int64_t last = over(room + stride - 1, stride);
-        return l.pad_mode == 0 && padded && last * stride >= size + begin ? last : last + 1;
+    const auto outputs = [&](const WindowAxis& a, int64_t begin, int64_t end) {
+        if (by_type || (l.pad_mode && !l.ceiling)) return a.outputs(begin, end);
+        const int64_t up = a.outputs(begin, end + a.stride - 1);
+        return l.pad_mode == 0 && padded && (up - 1) * a.stride >= a.in + begin ? up - 1 : up;
     };
     TarnTensor& out = output(net, offset);
-    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c],
-                                     outputs(in.dims[dim_h], l.window_h, l.stride_h, l.pad_top, l.pad_bottom),
-                                     outputs(in.dims[dim_w], l.window_w, l.stride_w, l.pad_left, l.pad_right)))
+    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c], outputs(down, l.pad_top, l.pad_bottom),
+                                     outputs(across, l.pad_left, l.pad_right)))
         return status;
     if (output_count(net, offset) >= 2) std::copy_n(out.dims, dimensions, output(net, offset, 1).dims);
     return tarn_ok;

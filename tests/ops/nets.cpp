@@ -366,6 +366,13 @@ TEST(Nets, RefuseWhatDoesNotFit) {
         {"an axis too many", tarn_bad_argument, [&](auto& b, auto x) { b.softmax(x, Dimension(5)); }},
         {"nothing left of the output", tarn_bad_argument,
          [&](auto& b, auto x) { b.deconv(x, {.kernel = 1, .pad = 3}, few); }},
+        {"pads beyond all numbers", tarn_bad_argument,
+         [&](auto& b, auto x) { b.conv(x, {.kernel = 1, .stride = 1 << 30, .pad = INT32_MAX}, few); }},
+        {"a window beyond all numbers", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             const std::vector<float> tall(4 << 16);
+             b.deconv(x, {.kernel = {1 << 16, 1}, .dilation = 1 << 16, .pad = {INT32_MAX, 0, 2147418100, 0}}, tall);
+         }},
         {"no size", tarn_bad_argument,
          [&](auto& b, auto x) {
              b.resize_bilinear(x, {0, 5});

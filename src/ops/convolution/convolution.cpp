@@ -45,6 +45,8 @@ int shape(TarnNet* net, uint32_t offset) {
     const WindowAxis down = {in.dims[dim_h], l.kernel_h, l.stride_h, l.dilation_h},
                      across = {in.dims[dim_w], l.kernel_w, l.stride_w, l.dilation_w};
     settle_pads(l, down, across);
+    if (!down.fits(down.in, l.pad_top, l.pad_bottom) || !across.fits(across.in, l.pad_left, l.pad_right))
+        return tarn_bad_argument;
     return set_shape(output(net, offset), in.dims[dim_n], l.num_output, down.outputs(l.pad_top, l.pad_bottom),
                      across.outputs(l.pad_left, l.pad_right));
 }

@@ -2,12 +2,17 @@
 #pragma once
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 
 // Extents are a model's own numbers: any of them may make no sense.
 struct WindowAxis {
     int64_t in, window, stride, dilation;
 
     int64_t reach() const { return (window - 1) * dilation + 1; }
+    // Whether places along an axis of this length, with its pads, are ints: everywhere else they have to be.
+    bool fits(int64_t length, int64_t begin, int64_t end) const {
+        return length + std::abs(begin) + std::abs(end) + std::abs(reach()) + std::abs(stride) <= INT32_MAX;
+    }
     int64_t outputs(int64_t begin, int64_t end) const { return stride ? (begin + in + end - reach()) / stride + 1 : 1; }
     // All pads along the axis, so that the output is as long as the input, over the stride.
     int64_t same() const {
