@@ -18,7 +18,7 @@
  * taken out, and the digital gain is in the samples. NOR_VRL_CorrectImage does so for a single frame, in place.
  *
  * A handle serves one caller at a time, and handles wait for one another. Every call answers with a status:
- * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory,
+ * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory or another failure inside,
  * 5 the handle isn't set up for this call, 6 cancelled by the caller.
  */
 #ifndef NORVALE_VRL_H

@@ -6,9 +6,6 @@
 //     INVARIANT(width >= 4 && height >= 4);
 #pragma once
 #include <exception>
-#include <new>
-
-#include <opencv2/core.hpp>
 
 enum Status : int {
     ok = 0,
@@ -31,18 +28,15 @@ template <class Condition> void require(const Condition& holds, int status) {
     if (!holds) throw Fault(status);
 }
 
-// Runs the body of a function whose caller may be C, or a thread: nothing thrown gets out.
+// Runs the body of a function whose caller may be C, or a thread: nothing thrown gets out. What isn't a Fault comes
+// from below, mostly for want of memory.
 template <class Body> int guarded(Body&& body) noexcept {
     try {
         return body();
     } catch (const Fault& fault) {
         return fault.status;
-    } catch (const cv::Exception& fault) {
-        return fault.code == cv::Error::StsNoMem ? no_memory : bad_argument;
-    } catch (const std::bad_alloc&) {
-        return no_memory;
     } catch (...) {
-        return bad_argument;
+        return no_memory;
     }
 }
 

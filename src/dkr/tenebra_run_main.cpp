@@ -200,6 +200,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (setup.enable_inputgic) even_out_greens(stage, out, 384, 1, "MFNR dcraw_GIC");
         ai.reset();
     }
+    for (cv::Mat& copy : burst.copies) copy.release();
 
     stage("raw_sharp", [&] {
         if (effect.sharpness == 0) return;

@@ -57,6 +57,20 @@ TEST(Intake, DescribesFramesForThePipeline) {
     EXPECT_EQ(make_raw_image(nullptr, 0, 3337, &info, &raw), bad_argument);
 }
 
+TEST(Intake, AFrameAddedTwiceIsCopiedOnce) {
+    const Property copies("vendor.norvale.vrl_isHardCopy", "1");
+    NightBurst burst = shoot({.size = {64, 48}});
+    const int held = host::blocks_held();
+    {
+        Camera camera(burst.options.size);
+        const int before = host::blocks_held();
+        const VrlInputImages images = burst.images();
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(NOR_VRL_AddOneInputInfo(camera.handle, &burst.info[0], &images), ok);
+        EXPECT_EQ(host::blocks_held(), before + 1);
+    }
+    EXPECT_EQ(host::blocks_held(), held);
+}
+
 TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
     char folder[] = "/tmp/infoXXXXXX";
     ASSERT_TRUE(mkdtemp(folder));

@@ -3,6 +3,9 @@
 #include <future>
 
 #include "api/camera.h"
+#include "common/log.h"
+#include "dkr/camera_mode.h"
+#include "platform/files.h"
 
 namespace {
 const NightBurst& burst() {
@@ -136,6 +139,51 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
         }
     }
     unsetenv("vendor.norvale.vrl_isHardCopy");
+}
+
+TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
+    const NightBurst burst = shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
+    const cv::Rect face = burst.scene.face;
+    __tag_rect rects[] = {{face.x, face.y, face.br().x, face.br().y}, {600, 400, 640, 480}, {50, 50, 20, 20}, {0, 0, 1, 1}, {9, 9, 99, 99}};
+    __tag_rect outside = {-5, 0, 40, 4000};
+    const VrlFaceInput faces[] = {{0, nullptr, 0}, {5, rects, 1}, {1, &outside, 90}};
+    for (size_t i = 0; const CameraMode& mode : camera_modes) {
+        const Shot shot = Camera(burst.options.size, mode.mode).take(burst, {.faces = &faces[i++ % 3]});
+        EXPECT_EQ(shot.status, ok) << mode.mode;
+        const cv::Rect gray = burst.scene.patches[4];
+        const cv::Rect inside(gray.tl() + cv::Point(12, 12), gray.br() - cv::Point(12, 12));
+        EXPECT_NEAR(cv::mean(shot.picture(inside))[0], 1023 * 0.32 * (1 + 1 / 1.9 + 1 + 1 / 1.6) / 4, 40) << mode.mode;
+    }
+}
+
+TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
+    char folder[] = "/tmp/dumpXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::filesystem::path dumps = std::string(folder) + "/data/local/tmp/vesperine_console/output";
+    std::filesystem::create_directories(dumps);
+    host::set_data_folder(folder);
+    NightBurst burst = shoot({.size = {320, 240}});
+    const std::vector<cv::Mat1w> before = {burst.frames[1].clone(), burst.frames[2].clone()};
+    Camera camera(burst.options.size);
+    set_log_level(4);
+    VrlInputImages images = burst.images();
+    for (images.frame_index = 0; images.frame_index < images.frame_count; ++images.frame_index)
+        EXPECT_EQ(NOR_VRL_AddOneInputInfo(camera.handle, &burst.info[size_t(images.frame_index)], &images), ok);
+    cv::Mat1w picture(burst.options.size);
+    images.images[0].pu8Plane[0] = picture.data;
+    __tag_rect crop;
+    EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &images, nullptr, 0, &crop, nullptr, nullptr), ok);
+    set_log_level(0);
+    for (const char* const name : {"hdr_frames_beforelsc_2", "hdr_frames_afterlsc_0", "hdr_mfnr", "AI_denoise_Out", "fusion_out3_awb_320x240"})
+        EXPECT_EQ(std::filesystem::file_size(dumps / (std::string(name) + ".raw")), 320u * 240 * 2) << name;
+
+    // The merge before and after the AI denoise lie in the caller's frames 1 and 2.
+    const cv::Rect patch(burst.scene.patches[4].tl() + cv::Point(6, 6), cv::Size(10, 20));
+    const auto noise = [&](const cv::Mat1w& frame) { return cv::norm(frame(patch), frame(patch + cv::Point(2, 0))) / cv::norm(frame(patch)); };
+    EXPECT_LT(noise(burst.frames[1]), noise(before[0]));
+    EXPECT_LT(noise(burst.frames[2]), noise(burst.frames[1]));
+    host::set_data_folder("");
+    std::filesystem::remove_all(folder);
 }
 
 TEST(Process, TellsTheCallerWhichFrameIsTheReference) {
