@@ -138,13 +138,17 @@ int tarn_pool_global_f32(const TarnPoolKernelArgs* a) {
     if (a->in_h < 1 || a->in_w < 1 || a->channels != a->out_c || !a->in || !a->out) return tarn_bad_argument;
     for (int c = 0; c < a->channels; ++c) {
         const float* const in = a->in + ptrdiff_t{c} * a->in_plane;
-        float part[4] = {}, largest = lowest;
-        for (int i = 0; i < size; ++i) {
-            part[i % 4] += in[i];
-            largest = std::max(largest, in[i]);
-        }
+        float part[4] = {}, most[4] = {lowest, lowest, lowest, lowest};
+        const auto add = [&](int i, int lane) {
+            part[lane] += in[i];
+            most[lane] = std::max(most[lane], in[i]);
+        };
+        const int whole = size / 4 * 4;
+        for (int i = 0; i < whole; i += 4)
+            for (int lane = 0; lane < 4; ++lane) add(i + lane, lane);
+        for (int i = whole; i < size; ++i) add(i, i - whole);
         a->out[ptrdiff_t{c} * a->out_plane] = a->kind == PoolKind::max
-                                                  ? largest
+                                                  ? *std::max_element(most, most + 4)
                                                   : ((part[0] + part[1]) + (part[2] + part[3])) / float(size);
     }
     return tarn_ok;
