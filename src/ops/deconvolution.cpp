@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "ops/convolution/layer.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/window.h"
@@ -176,25 +177,9 @@ int shape(TarnNet* net, uint32_t offset) {
                      whole(across) - l.pad_left - l.pad_right + l.out_pad_left + l.out_pad_right);
 }
 
-ConvWindow window(const DeconvolutionLayer& l) {
-    return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
-}
-
-bool is_sound(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
-    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 &&
-           std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
-           std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0;
-}
-
 // For the first item, with all groups.
 TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
-    TarnDeconvKernelArgs args = {};
-    args.src = in.data;
-    args.in_c = in.channels, args.in_h = in.rows, args.in_w = in.columns;
-    args.in_chan_stride = int32_t(in.plane);
-    args.dst = out.data;
-    args.out_c = out.channels, args.out_h = out.rows, args.out_w = out.columns;
-    args.out_chan_stride = int32_t(out.plane);
+    auto args = plane_arguments<TarnDeconvKernelArgs>(in, out);
     args.crop_top = l.pad_top, args.crop_left = l.pad_left;
     return args;
 }
@@ -236,7 +221,7 @@ int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     }
     if (!item.weights) return tarn_bad_argument;
     if (l.bias_term) {
-        item.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1, out.channels);
+        item.bias = bias_data(net, offset, out.channels);
         if (!item.bias) return tarn_bad_argument;
         item.bias_flag = 1;
     }
@@ -271,21 +256,11 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
 const Operator op_deconvolution = {
     "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
 
-namespace {
-void describe(void* layer, const DeconvOptions& o, int outputs, bool has_bias) {
+static void describe(void* layer, const DeconvOptions& o, int outputs, bool has_bias) {
     DeconvolutionLayer& l = *static_cast<DeconvolutionLayer*>(layer);
-    l.pad_type = uint32_t(o.pad_mode);
-    l.group = o.groups;
-    l.num_output = outputs;
-    l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
-    l.stride_h = o.stride.h, l.stride_w = o.stride.w;
-    l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
-    l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
+    describe_window(l, o, outputs, has_bias);
     l.out_pad_top = uint8_t(o.out_pad.top), l.out_pad_left = uint8_t(o.out_pad.left);
     l.out_pad_bottom = uint8_t(o.out_pad.bottom), l.out_pad_right = uint8_t(o.out_pad.right);
-    l.bias_term = has_bias;
-    l.activation = uint32_t(o.act);
-}
 }
 
 NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {

@@ -1,7 +1,7 @@
 // Convolution: its layer, the rule for its output's size, and the run on the CPU, which picks a kernel for each layer.
 #include <algorithm>
 
-#include "ops/convolution/kernels.h"
+#include "ops/convolution/layer.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/window.h"
@@ -51,9 +51,6 @@ int shape(TarnNet* net, uint32_t offset) {
                      across.outputs(l.pad_left, l.pad_right));
 }
 
-ConvWindow window(const ConvolutionLayer& l) {
-    return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
-}
 bool is_depthwise(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
     return l.group == in.channels && l.group == out.channels;
 }
@@ -61,23 +58,17 @@ bool is_depthwise(const ConvolutionLayer& l, const Planes& in, const Planes& out
 // A kernel's arguments for the first group of the first item.
 TarnConvKernelArgs arguments(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
     const int groups = is_depthwise(l, in, out) ? 1 : l.group;
-    TarnConvKernelArgs args = {};
-    args.src = in.data;
-    args.in_c = in.channels / groups, args.in_h = in.rows, args.in_w = in.columns;
-    args.in_chan_stride = int32_t(in.plane);
-    args.dst = out.data;
-    args.out_c = out.channels / groups, args.out_h = out.rows, args.out_w = out.columns;
-    args.out_chan_stride = int32_t(out.plane);
+    auto args = plane_arguments<TarnConvKernelArgs>(in, out);
+    args.in_c /= groups, args.out_c /= groups;
     args.pad_top = l.pad_top, args.pad_left = l.pad_left, args.pad_bottom = l.pad_bottom, args.pad_right = l.pad_right;
     args.border_mode = l.border_mode;
     args.border_value = l.pad_value;
     return args;
 }
 
-bool is_sound(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
-    return l.group > 0 && in.channels % l.group == 0 && out.channels % l.group == 0 &&
-           l.border_mode <= BorderMode::replicate && std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
-           std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0 &&
+// The shape rule lets a stride hide that the window is larger than its padded input.
+bool can_run(const ConvolutionLayer& l, const Planes& in, const Planes& out) {
+    return is_sound(l, in, out) && l.border_mode <= BorderMode::replicate &&
            (l.kernel_h - 1) * int64_t{l.dilation_h} < in.rows + l.pad_top + l.pad_bottom &&
            (l.kernel_w - 1) * int64_t{l.dilation_w} < in.columns + l.pad_left + l.pad_right;
 }
@@ -92,7 +83,7 @@ size_t dense_weights(TarnNet* net, uint32_t layer) {
 uint64_t scratch(TarnNet* net, uint32_t offset) {
     const ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
     const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
-    if (!is_sound(l, in, out)) return 0;
+    if (!can_run(l, in, out)) return 0;
     return dense_weights(net, offset) + conv_staging_bytes(arguments(l, in, out), window(l), is_depthwise(l, in, out));
 }
 }
@@ -108,7 +99,7 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     if (!x.host || !y.host) return tarn_no_data;
     if (x.type != TarnDataType::f32) return tarn_unsupported;
     const Planes in = planes(x), out = planes(y);
-    if (in.items != out.items || !is_sound(l, in, out)) return tarn_bad_argument;
+    if (in.items != out.items || !can_run(l, in, out)) return tarn_bad_argument;
 
     const TarnConvDirectState& state = *at<TarnConvDirectState>(net, state_offset);
     const Scratch area(net, state.scratch, state.scratch_size, scratch(net, offset));
@@ -131,7 +122,7 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     } else if (input_count(net, offset) != 1) {
         return tarn_bad_argument;
     }
-    if (l.bias_term) args.bias = constant_data(net, offset, constant_count(net, offset) == 1 ? 0 : 1, out.channels);
+    if (l.bias_term) args.bias = bias_data(net, offset, out.channels);
     if (!args.weights || (l.bias_term && !args.bias)) return tarn_bad_argument;
     args.bias_flag = args.bias ? l.bias_term : 0;
 
@@ -164,21 +155,11 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
 const Operator op_convolution = {
     "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct, nullptr}};
 
-namespace {
-void describe(void* layer, const ConvOptions& o, int outputs, bool has_bias) {
+static void describe(void* layer, const ConvOptions& o, int outputs, bool has_bias) {
     ConvolutionLayer& l = *static_cast<ConvolutionLayer*>(layer);
-    l.pad_type = uint32_t(o.pad_mode);
+    describe_window(l, o, outputs, has_bias);
     l.pad_value = o.border_value;
     l.border_mode = o.border;
-    l.group = o.groups;
-    l.num_output = outputs;
-    l.kernel_h = o.kernel.h, l.kernel_w = o.kernel.w;
-    l.stride_h = o.stride.h, l.stride_w = o.stride.w;
-    l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
-    l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
-    l.bias_term = has_bias;
-    l.activation = uint32_t(o.act);
-}
 }
 
 NetBuilder::Tensor NetBuilder::conv(Tensor x, const ConvOptions& o, Floats weights, Floats bias) {
