@@ -44,7 +44,7 @@ Light above_black_8(const Light& sum, int black, int depth) {
 void QHDRP_ConvertDownscale(const KVIMOFFSCREEN& frame, Out8 gray, int factor, const QHDRP_Params& params) {
     const auto [depth, pattern] = format_of(frame);
     const Sites& sites = bayer_sites[size_t(pattern)];
-    const int64_t gain = std::max(to_int(params.ispGain + 0.5f), 1);
+    const int64_t gain = std::clamp(to_int(params.ispGain + 0.5f), 1, 1023);   // from there on, all light is white
     const auto q10 = [&](Channel channel) { return int64_t{to_int(params.wbGain[site_of(pattern, channel)] * 1024 + 0.5f)}; };
     const int64_t red = q10(channel_r), blue = q10(channel_b);
 
