@@ -31,7 +31,7 @@ struct QHDRP_Params {
 };
 
 struct QHDRP_RunParams {
-    float strength;          // 1.0 … 1.5: how strictly frames are held against the reference; 0 trusts all of them
+    float strength;          // 1.0 … 1.5: how soon places where frames differ borrow from their neighbours
     int32_t DiffTor;         // differences, of 255 levels, that are only noise
 };
 
