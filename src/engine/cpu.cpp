@@ -88,14 +88,19 @@ void free_workspace(TarnNet* net) {
     net->flags &= ~owns_workspace;
 }
 
-int release(TarnNet* net) {
-    const int unprepared = tarn_net_unprepare(net);
+// What a net holds before it is prepared.
+int let_go(TarnNet* net) {
     const int released = net->device ? tarn_net_release_tensor_memory(net) : 0;
     const int cleared = tarn_net_clear_host_data(net);
     tarn_device_detach(net->device);
     net->device = nullptr;
     free_workspace(net);
-    return unprepared ? unprepared : released ? released : cleared;
+    return released ? released : cleared;
+}
+
+int release(TarnNet* net) {
+    const int unprepared = tarn_net_unprepare(net), released = let_go(net);
+    return unprepared ? unprepared : released;
 }
 
 int open(TarnNet* net) {
@@ -105,7 +110,7 @@ int open(TarnNet* net) {
     net->device = device;
     if (!status) status = tarn_net_create_tensor_memory(net);
     if (!status) status = tarn_net_prepare(net);
-    if (status) release(net);
+    if (status) let_go(net);
     return status;
 }
 
@@ -151,7 +156,7 @@ template <class Value> Value edge_value(TarnNet* net, uint32_t i, Value TarnInpu
 }
 
 uint32_t query(const TarnNet* net, uint32_t key) {
-    if (key == 0x80000001 || key == 0x80000002 || key == 0x80000004) return tarn_no_room;
+    if (key == 0x80000001 || key == 0x80000002 || key == 0x80000004) return 1;
     return key == 0x40000001 ? net->workspace_size : 0;
 }
 

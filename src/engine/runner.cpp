@@ -17,6 +17,19 @@ template <class Visit> int each_owned_tensor(TarnNet* net, Visit&& visit) {
 }
 
 const TarnDeviceTable& device_table(TarnNet* net) { return *net->device->table; }
+
+// Takes back what prepare has done, which got as far as some of the layers.
+void unprepare(TarnNet* net, const TarnNetStateRecord& state, uint32_t layers) {
+    for (const uint32_t tensor : entries(net, net->tensors)) state.unbind(net, net->net_state, tensor);
+    each_layer(net, [&](uint32_t layer) {
+        if (layers-- == 0) return 1;
+        const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
+        tarn_kernel_record(net, kernel_state)->unprepare(net, kernel_state, layer, net->net_state);
+        return 0;
+    });
+    state.finish(net, net->net_state);
+}
+
 bool may_extend(const TarnNet* net, uint32_t level) { return has_flag(net, has_extension) && net->extension >= level; }
 }
 
@@ -50,25 +63,24 @@ int tarn_net_prepare(TarnNet* net) {
     const TarnNetStateRecord* const state = tarn_net_state_record(net);
     if (!state) return tarn_bad_argument;
     if (const int status = state->prepare(net, net->net_state)) return status;
-    for (const uint32_t tensor : entries(net, net->tensors)) state->bind(net, net->net_state, tensor);
-    return each_layer(net, [&](uint32_t layer) {
-        const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
-        const TarnKernelRecord* const kernel = tarn_kernel_record(net, kernel_state);
-        return kernel ? kernel->prepare(net, kernel_state, layer, net->net_state) : int{tarn_bad_argument};
-    });
+    int status = 0;
+    for (const uint32_t tensor : entries(net, net->tensors))
+        if (!status) status = state->bind(net, net->net_state, tensor);
+    uint32_t prepared = 0;
+    if (!status)
+        status = each_layer(net, [&](uint32_t layer) {
+            const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
+            const TarnKernelRecord* const kernel = tarn_kernel_record(net, kernel_state);
+            const int failure = kernel ? kernel->prepare(net, kernel_state, layer, net->net_state) : int{tarn_bad_argument};
+            prepared += !failure;
+            return failure;
+        });
+    if (status) unprepare(net, *state, prepared);
+    return status;
 }
 
 int tarn_net_unprepare(TarnNet* net) {
-    const TarnNetStateRecord* const state = tarn_net_state_record(net);
-    if (!state) return 0;
-    for (const uint32_t tensor : entries(net, net->tensors)) state->unbind(net, net->net_state, tensor);
-    each_layer(net, [&](uint32_t layer) {
-        const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
-        if (const TarnKernelRecord* const kernel = tarn_kernel_record(net, kernel_state))
-            kernel->unprepare(net, kernel_state, layer, net->net_state);
-        return 0;
-    });
-    state->finish(net, net->net_state);
+    if (const TarnNetStateRecord* const state = tarn_net_state_record(net)) unprepare(net, *state, UINT32_MAX);
     return 0;
 }
 

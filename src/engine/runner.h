@@ -14,7 +14,8 @@ void* tarn_net_output_host_data(TarnNet* net, uint32_t i);
 void* tarn_net_weights_base(TarnNet* net);
 void* tarn_net_workspace_base(TarnNet* net);                    // null on the CPU
 
-// Life of a net. Each pass ends with the first status that isn't 0; those that release carry on.
+// Life of a net. Each pass ends with the first status that isn't 0; those that release carry on. A failed preparation has
+// taken itself back: only a prepared net gets unprepared.
 int tarn_net_create_tensor_memory(TarnNet* net);
 int tarn_net_release_tensor_memory(TarnNet* net);
 int tarn_net_prepare(TarnNet* net);
