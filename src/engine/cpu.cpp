@@ -1,4 +1,5 @@
 #include "engine/backend.h"
+#include "engine/check_model.h"
 #include "engine/cpu_plan.h"
 #include "engine/runner.h"
 #include "platform/memory.h"
@@ -105,6 +106,11 @@ int release(TarnNet* net) {
 
 int open(TarnNet* net) {
     net->runtime = &cpu_runtime_table;
+    net->device = nullptr;
+    if (const int status = check_model(net)) {
+        free_workspace(net);
+        return status;
+    }
     TarnDevice* device = nullptr;
     int status = tarn_device_attach(&device, uint32_t(net->backend));
     net->device = device;

@@ -35,9 +35,16 @@ void finish_planning(TarnNet* net, uint32_t net_state) {
 int prepare(TarnNet* net, uint32_t net_state) {
     TarnCpuNetState& state = state_at(net, net_state);
     state.offset = 0;
+    const TarnIndexList& list = state.offsets;
+    if (list.count > 1 && list.value + uint64_t{4} * list.count > net->arena_start) return tarn_mismatch;
     if (!state.size) return 0;
-    const uint32_t place = tarn_freelist_alloc(net, offsetof(TarnNet, workspace_heap), state.size);
+    constexpr uint32_t heap = offsetof(TarnNet, workspace_heap);
+    const uint32_t place = tarn_freelist_alloc(net, heap, state.size);
     if (!place) return tarn_no_room;
+    if (place < 8 || place - 8 + uint64_t{state.size} > net->workspace_size) {
+        tarn_freelist_free(net, heap, place, state.size);
+        return tarn_mismatch;
+    }
     state.offset = place - 8;
     return 0;
 }
@@ -45,8 +52,12 @@ int prepare(TarnNet* net, uint32_t net_state) {
 int bind(TarnNet* net, uint32_t net_state, uint32_t tensor_offset) {
     TarnCpuNetState& state = state_at(net, net_state);
     TarnTensor& tensor = *at<TarnTensor>(net, tensor_offset);
-    if (!tensor.slot || tensor.slot > state.offsets.count) return 0;
-    const uint64_t address = net->workspace + state.offset + entries(net, state.offsets)[tensor.slot - 1];
+    if (!tensor.slot) return 0;
+    if (tensor.slot > state.offsets.count) return tarn_mismatch;
+    const uint32_t place = entries(net, state.offsets)[tensor.slot - 1], end = state.size + 8;
+    if (place < 8 || place >= end || place % 4 || tensor.planned_size > end - place) return tarn_mismatch;
+    if (!tensor.planned_size) tensor.planned_size = end - place;       // a model that doesn't tell: up to the end
+    const uint64_t address = net->workspace + state.offset + place;
     if (address < net->workspace)
         std::printf("Ptr Err: %p %p \n", reinterpret_cast<void*>(address), reinterpret_cast<void*>(net->workspace));
     tensor.host = reinterpret_cast<void*>(address);

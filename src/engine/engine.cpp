@@ -33,20 +33,13 @@ int set_option(TarnNetConfig* config, uint32_t option, bool on) {
 
 bool has_magic(const uint32_t (&version)[4]) { return std::equal(version, version + 2, tarn_op_registry().version); }
 
-// What later code takes for granted: the header's own numbers lie inside the block.
+// The arena lies inside the block, behind the header.
 bool is_sound(const TarnNet& net) {
-    if (net.size < sizeof(TarnNet) || net.size % 8 || net.arena_start < sizeof(TarnNet) || net.arena_start % 8 ||
-        !net.free_count)
-        return false;
-    if (net.arena_start + 8 * uint64_t{net.free_count} > net.size) return false;
-    const TarnArenaVector* const lists[] = {&net.tensors, &net.inputs,     &net.layers,
-                                            &net.outputs, &net.scalar_ids, &net.scalar_values};
-    return net.net_state < net.size && std::all_of(std::begin(lists), std::end(lists), [&](const TarnArenaVector* list) {
-        return list->size <= list->capacity && list->offset + 4 * uint64_t{list->capacity} <= net.size;
-    });
+    return net.size >= sizeof(TarnNet) && net.size % 8 == 0 && net.arena_start >= sizeof(TarnNet) &&
+           net.arena_start % 8 == 0 && net.free_count > 0 && net.arena_start + 8 * uint64_t{net.free_count} <= net.size;
 }
 
-// Checks both blobs and opens the arena. Writes nothing before all checks have passed.
+// Checks both blobs' headers and opens the arena. Writes nothing before all checks have passed.
 int open(void* block, uint32_t block_size, const void* weights, uint32_t weights_size) {
     if (!block || !weights) return tarn_bad_argument;
     if (block_size < header_size || weights_size < sizeof(TarnWeights)) return tarn_no_room;
@@ -55,8 +48,11 @@ int open(void* block, uint32_t block_size, const void* weights, uint32_t weights
     if (!has_magic(net.version) || !has_magic(data.version) || net.model_id != data.model_id) return tarn_mismatch;
     if (net.size > block_size || net.weights_size > weights_size) return tarn_no_room;
     if (!is_sound(net)) return tarn_mismatch;
-    const uint32_t list = net.size - 8 * net.free_count;
-    *at<TarnExtent>(&net, list) = {net.arena_start, list - net.arena_start};
+    // Whatever an earlier life of the net has left in the arena, or in the header, ends here.
+    net.free_count = 1;
+    *at<TarnExtent>(&net, net.size - 8) = {net.arena_start, net.size - 8 - net.arena_start};
+    net.flags = (net.flags & (has_subnet | has_extension)) | inputs_changed | outputs_changed | must_reshape;
+    net.options = net.external = nullptr;
     net.weights = reinterpret_cast<uint64_t>(weights) - 8;
     return tarn_ok;
 }

@@ -104,8 +104,10 @@ uint32_t get_dims(TarnNet* net, uint32_t layer, int32_t* out, uint32_t capacity)
 
 int tarn_input_layer_shape(TarnNet* net, uint32_t layer) {
     if (!layer) return 0;
+    const int32_t (&dims)[dimensions] = edge(net, layer).dims;
+    if (std::any_of(dims, dims + dimensions, [](int32_t dim) { return dim < 1; })) return tarn_bad_argument;
     if (const uint32_t tensor = first(net, edge(net, layer).head.outputs))
-        std::copy_n(edge(net, layer).dims, dimensions, at<TarnTensor>(net, tensor)->dims);
+        std::copy_n(dims, dimensions, at<TarnTensor>(net, tensor)->dims);
     return 0;
 }
 

@@ -59,6 +59,11 @@ struct Operator {
         const TarnKernelRecord* quantised;    // 8 and 16 bits
         const TarnKernelRecord* volume;       // five dimensions
     } cpu;
+
+    // Any back end's: the kernel reads this operator's parameters.
+    bool has(const TarnKernelRecord* kernel) const {
+        return kernel && (kernel == cpu.real || kernel == cpu.quantised || kernel == cpu.volume);
+    }
 };
 
 constexpr uint32_t registry_size = 369, op_types = 134;

@@ -73,11 +73,11 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     for (uint32_t i = 0; i < inputs; ++i)
         if (const int status = join(planes(input(net, offset, i)), false)) return status;
     if (inputs == 1 || l.append_constant == 1) {
-        const TarnTensor& added = *constant(net, offset, 0);
-        Planes in = planes(added);
-        in.plane = round_up(uint32_t(in.samples()), input(net, offset).align[1]);     // stored like a tensor of the net
-        in.data = const_cast<float*>(constant_data(net, offset, 0, int64_t{in.items} * in.channels * in.samples()));
-        if (const int status = join(in, in.items == 1)) return status;
+        TarnTensor added = *constant(net, offset, 0);
+        added.type = TarnDataType::f32;
+        added.align[1] = input(net, offset).align[1];                 // stored like a tensor of the net
+        const float* const data = stored_floats(net, added, storage_bytes(added) / sizeof(float));
+        if (const int status = join(planes(added, data), added.dims[dim_n] == 1)) return status;
     }
     return activate(net, offset, out, l.activation);
 }

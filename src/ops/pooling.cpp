@@ -308,7 +308,7 @@ int tarn_pool_run(TarnNet* net, uint32_t state, uint32_t layer) {
     const TarnTensor& x = input(net, layer);
     if (x.type != TarnDataType::f32) return tarn_unsupported;
     if (!x.host) return 100;
-    return output(net, layer).host ? tarn_pool_run_f32(net, state, layer) : int{tarn_no_data};
+    return planes(output(net, layer)).data ? tarn_pool_run_f32(net, state, layer) : int{tarn_no_data};
 }
 
 const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);

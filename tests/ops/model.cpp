@@ -239,6 +239,69 @@ TEST(Model, DamagedHeadersAreRefused) {
     }
 }
 
+TEST(Model, DamagedRecordsLeadNowhere) {
+    const TestNet net;
+    struct Damage {
+        const char* what;
+        int status;                                             // of the creation, or of the run
+        void (*apply)(TarnNet&);
+    };
+    static const auto layer = [](TarnNet& n, size_t i) -> TarnLayer& { return *at<TarnLayer>(&n, entries(&n, n.layers)[i]); };
+    static const auto number = [](TarnNet& n, size_t i, uint32_t field) -> Word& {      // a layer's parameter, by its place
+        return *at<Word>(&n, entries(&n, n.layers)[i] + field);
+    };
+    static const auto tensor = [](TarnNet& n, const TarnIndexList& list) -> TarnTensor& { return *at<TarnTensor>(&n, list.value); };
+    const Damage damages[] = {
+        {"a layer outside", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = n.size; }},
+        {"a layer that comes twice", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},
+        {"an output among the inner layers", tarn_mismatch,
+         [](TarnNet& n) { std::swap(entries(&n, n.layers)[0], entries(&n, n.outputs)[0]); }},
+        {"a list outside", tarn_mismatch, [](TarnNet& n) { layer(n, 1).inputs.value = n.size - 4; }},
+        {"a list as long as the block", tarn_mismatch, [](TarnNet& n) { layer(n, 1).inputs.count = n.size / 4; }},
+        {"a layer for a tensor", tarn_mismatch, [](TarnNet& n) { layer(n, 2).inputs.value = entries(&n, n.layers)[0]; }},
+        {"a tensor that two layers write", tarn_mismatch,
+         [](TarnNet& n) { layer(n, 1).outputs.value = layer(n, 0).outputs.value; }},
+        {"an input that leads nowhere", tarn_mismatch,
+         [](TarnNet& n) { at<TarnLayer>(&n, entries(&n, n.inputs)[0])->outputs.count = 0; }},
+        {"another operator's kernel", tarn_bad_argument,
+         [](TarnNet& n) { *at<Word>(&n, layer(n, 0).state) = *at<Word>(&n, layer(n, 2).state); }},
+        {"a place that isn't in the plan", tarn_mismatch, [](TarnNet& n) { tensor(n, layer(n, 0).outputs).slot = 99; }},
+        {"a tensor larger than the plan", tarn_mismatch,
+         [](TarnNet& n) { tensor(n, layer(n, 0).outputs).planned_size = n.workspace_size + 1; }},
+        {"a plan larger than the workspace", tarn_no_room,
+         [](TarnNet& n) { at<TarnCpuNetState>(&n, n.net_state)->size += 16; }},
+        {"scratch outside the plan", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, layer(n, 0).state)[1] = n.workspace_size; }},
+        {"scratch where the layer's input is", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, layer(n, 0).state)[1] = 8; }},
+        {"weights beyond their end", tarn_bad_argument,
+         [](TarnNet& n) { tensor(n, layer(n, 2).constants).data = n.weights_size - 8; }},
+        {"a result of another type", tarn_unsupported,
+         [](TarnNet& n) { tensor(n, layer(n, 0).outputs).type = TarnDataType::u8; }},
+        {"an input without rows", tarn_bad_argument,
+         [](TarnNet& n) { at<TarnEdgeLayer>(&n, entries(&n, n.inputs)[0])->dims[dim_h] = 0; }},
+        {"a stride without end", tarn_bad_argument, [](TarnNet& n) { number(n, 0, 64) = INT32_MAX; }},
+        {"a new shape that nobody has announced", 4,
+         [](TarnNet& n) { n.flags = 0, at<TarnEdgeLayer>(&n, entries(&n, n.inputs)[0])->dims[dim_h] = 1000; }},
+        {"pointers, and a workspace to free", tarn_ok,
+         [](TarnNet& n) {
+             n.flags |= owns_workspace | runs_partially;
+             n.external = tensor(n, layer(n, 0).outputs).host = tensor(n, layer(n, 2).constants).host = &n;
+         }},
+    };
+    const std::vector<float> input(3 * 20 * 24);
+    std::vector<float> result(10 * 20 * 24);
+    for (const Damage& damage : damages) {
+        Blobs model = net.model;
+        damage.apply(*reinterpret_cast<TarnNet*>(model.graph.data()));
+        OpenNet opened(model);
+        if (opened.net) {
+            for (uint32_t i = 0; i < 2; ++i) Tarn_Net_SetInputData(opened.net, i, const_cast<float*>(input.data()));
+            for (uint32_t i = 0; i < 3; ++i) Tarn_Net_SetOutputData(opened.net, i, result.data());
+            opened.status = Tarn_Net_Forward(opened.net, nullptr);
+        }
+        EXPECT_EQ(opened.status, damage.status) << damage.what;
+    }
+}
+
 TEST(Model, AFailedCreationHoldsNothing) {
     const TestNet net;
     std::vector<std::byte> block = net.model.graph;

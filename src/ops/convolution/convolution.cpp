@@ -97,7 +97,7 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const ConvolutionLayer& l = *at<ConvolutionLayer>(net, offset);
     const TarnTensor &x = input(net, offset), &y = output(net, offset);
     if (!x.host || !y.host) return tarn_no_data;
-    if (x.type != TarnDataType::f32) return tarn_unsupported;
+    if (x.type != TarnDataType::f32 || y.type != TarnDataType::f32) return tarn_unsupported;
     const Planes in = planes(x), out = planes(y);
     if (in.items != out.items || !can_run(l, in, out)) return tarn_bad_argument;
 

@@ -20,9 +20,10 @@ Strides tensor_strides(const TarnTensor& tensor);
 template <class From, class To, class Move>
 void move_elements(const TarnTensor& shape, const From* from, const Strides& f, To* to, const Strides& t, Move&& move) {
     const int32_t (&dims)[dimensions] = shape.dims;
+    const int depth = f.d || t.d ? dims[dim_d] : 1;
     for (int n = 0; n < dims[dim_n]; ++n)
         for (int c = 0; c < dims[dim_c]; ++c)
-            for (int d = 0; d < dims[dim_d]; ++d)
+            for (int d = 0; d < depth; ++d)
                 for (int h = 0; h < dims[dim_h]; ++h) {
                     const From* const a = from + n * f.n + c * f.c + d * f.d + h * f.h;
                     To* const b = to + n * t.n + c * t.c + d * t.d + h * t.h;

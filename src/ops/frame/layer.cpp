@@ -9,12 +9,19 @@ TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i) {
     return i < all.size() ? at<TarnTensor>(net, all[i]) : nullptr;
 }
 
+const float* stored_floats(const TarnNet* net, const TarnTensor& tensor, uint64_t samples) {
+    const uint64_t begin = sizeof(TarnWeights) + 8, end = uint64_t{net->weights_size} + 8;
+    const bool inside = tensor.data >= begin && tensor.data <= end && samples <= (end - tensor.data) / sizeof(float);
+    return inside && samples && tensor.data % sizeof(float) == 0
+               ? reinterpret_cast<const float*>(net->weights + tensor.data) : nullptr;
+}
+
 const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples) {
     const TarnTensor* const tensor = constant(net, layer, i);
-    if (!tensor || !tensor->data) return nullptr;
+    if (!tensor) return nullptr;
     int64_t stored = 1;
-    for (const int32_t dim : tensor->dims) stored *= std::max(dim, 0);
-    return stored >= samples ? reinterpret_cast<const float*>(net->weights + tensor->data) : nullptr;
+    for (const int32_t dim : tensor->dims) stored = std::min<int64_t>(stored * std::max(dim, 0), INT32_MAX);
+    return stored >= samples ? stored_floats(net, *tensor, uint64_t(samples)) : nullptr;
 }
 
 Planes planes(const TarnTensor& t, const void* data) {
@@ -57,6 +64,20 @@ const TarnOpTypeDescriptor op_desc_generic = {
     0, tarn_op_return_zero, tarn_op_return_zero};
 
 int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; }
+
+int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) {
+    if (!size) return tarn_ok;
+    const TarnCpuNetState& plan = *at<TarnCpuNetState>(net, net->net_state);
+    if (offset < 8 || offset - 8 + uint64_t{size} > plan.size) return tarn_mismatch;
+    const uint64_t begin = net->workspace + plan.offset + offset;
+    for (TarnIndexList* list : {&at<TarnLayer>(net, layer)->inputs, &at<TarnLayer>(net, layer)->outputs})
+        for (const uint32_t each : entries(net, *list)) {
+            const TarnTensor& tensor = tensor_at(net, each);
+            const uint64_t start = reinterpret_cast<uint64_t>(tensor.host);
+            if (start < begin + size && begin < start + tensor.planned_size) return tarn_mismatch;
+        }
+    return tarn_ok;
+}
 
 int fits_plan(TarnNet* net, uint32_t layer) {
     for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs)) {

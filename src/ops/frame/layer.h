@@ -30,12 +30,16 @@ inline TarnTensor& output(TarnNet* net, uint32_t layer, size_t i = 0) {
 inline uint32_t input_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->inputs.count; }
 inline uint32_t output_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->outputs.count; }
 inline uint32_t constant_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->constants.count; }
-// Null: the layer has no such constant, or one of fewer samples. Shapes may have changed since it was made.
-TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i);
+TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i);         // null: the layer has no such constant
+// Null: the weights end before.
+const float* stored_floats(const TarnNet* net, const TarnTensor& constant, uint64_t samples);
+// Null also for a constant of fewer samples: shapes may have changed since it was made.
 const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples);
 
 Planes planes(const TarnTensor& tensor, const void* data);
-inline Planes planes(const TarnTensor& tensor) { return planes(tensor, tensor.host); }
+inline Planes planes(const TarnTensor& tensor) {              // without data when it holds anything but floats
+    return planes(tensor, tensor.type == TarnDataType::f32 ? tensor.host : nullptr);
+}
 uint64_t storage_bytes(const TarnTensor& tensor);                     // on the CPU
 
 // Operator types.
@@ -77,9 +81,13 @@ template <class State> void place_scratch(void* record, uint32_t offset, uint32_
     state->scratch = offset;
     state->scratch_size = size;
 }
+// A mismatch: it lies outside the net's share of the workspace, or where the layer's own tensors are.
+int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size);
 // The net's share of the workspace begins somewhere: from prepare to unprepare, scratch is counted from the workspace.
-template <class State> int prepare_scratch(TarnNet* net, uint32_t state, uint32_t, uint32_t net_state) {
-    at<State>(net, state)->scratch += at<TarnCpuNetState>(net, net_state)->offset;
+template <class State> int prepare_scratch(TarnNet* net, uint32_t state, uint32_t layer, uint32_t net_state) {
+    State& s = *at<State>(net, state);
+    if (const int status = check_scratch(net, layer, s.scratch, s.scratch_size)) return status;
+    s.scratch += at<TarnCpuNetState>(net, net_state)->offset;
     return tarn_ok;
 }
 template <class State> int unprepare_scratch(TarnNet* net, uint32_t state, uint32_t, uint32_t net_state) {

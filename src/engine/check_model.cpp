@@ -1,0 +1,139 @@
+#include "engine/check_model.h"
+
+#include <algorithm>
+#include <new>
+#include <vector>
+
+#include "common/check.h"
+#include "engine/layers.h"
+
+namespace {
+enum class Kind { tensor, layer, other };
+
+// What one record, or one array, has of the block for itself.
+struct Piece {
+    uint32_t offset, size;
+    Kind kind;
+};
+
+class Survey {
+public:
+    explicit Survey(TarnNet* net) : net(net) {}
+
+    // Throws the status of the first fault.
+    void run() {
+        for (const TarnFreeList* list : {&net->parameter_heap, &net->workspace_heap})
+            take_array(list->storage, list->count, list->capacity, sizeof(TarnExtent));
+        for (const TarnArenaVector* vector :
+             {&net->tensors, &net->inputs, &net->layers, &net->outputs, &net->scalar_ids, &net->scalar_values,
+              &net->partial_inputs, &net->partial_layers, &net->partial_outputs})
+            take_array(vector->offset, vector->size, vector->capacity, sizeof(Word));
+        for (const uint32_t tensor : entries(net, net->tensors)) take_tensor(tensor);
+        if (net->net_state) take_record(net->net_state, RecordKind::net_state, Kind::other);
+        for (const uint32_t layer : entries(net, net->inputs)) take_layer(layer, 1);
+        for (const uint32_t layer : entries(net, net->layers)) take_layer(layer, any_inner);
+        for (const uint32_t layer : entries(net, net->outputs)) take_layer(layer, 0);
+
+        std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.offset < b.offset; });
+        for (size_t i = 1; i < pieces.size(); ++i)
+            require(pieces[i - 1].offset + pieces[i - 1].size <= pieces[i].offset, tarn_mismatch);
+        check_references();
+    }
+
+private:
+    static constexpr uint32_t any_inner = op_types;
+
+    void take(uint32_t offset, uint64_t size, Kind kind) {
+        require(offset % 8 == 0 && offset >= sizeof(TarnNet) && offset + size <= net->arena_start, tarn_mismatch);
+        pieces.push_back({offset, uint32_t(size), kind});
+    }
+
+    void take_array(uint32_t offset, uint32_t used, uint32_t capacity, uint32_t entry) {
+        require(used <= capacity, tarn_mismatch);
+        if (capacity) take(offset, uint64_t{capacity} * entry, Kind::other);
+    }
+
+    void take_tensor(uint32_t offset) {
+        take(offset, sizeof(TarnTensor), Kind::tensor);
+        at<TarnTensor>(net, offset)->host = nullptr;
+    }
+
+    const TarnRecord& take_record(uint32_t offset, RecordKind wanted, Kind kind) {
+        require(offset % 8 == 0 && offset >= sizeof(TarnNet) && offset + sizeof(Word) <= net->arena_start, tarn_mismatch);
+        const TarnRecord* const record = tarn_registry_lookup(net, at<Word>(net, offset));
+        require(record && record->kind == wanted, tarn_bad_argument);
+        take(offset, record->size, kind);
+        return *record;
+    }
+
+    void take_layer(uint32_t offset, uint32_t op_type) {
+        take_record(offset, RecordKind::op_type, Kind::layer);
+        const TarnOpTypeDescriptor& type = *tarn_op_type(net, offset);
+        const Operator* const op = tarn_op_registry().operators[type.op_type];
+        require(op && op->type == &type, tarn_bad_argument);
+        require(op_type == any_inner ? type.op_type > 1 : type.op_type == op_type, tarn_mismatch);
+
+        TarnLayer& layer = *at<TarnLayer>(net, offset);
+        for (const TarnIndexList* list : {&layer.outputs, &layer.inputs, &layer.constants})
+            if (list->count > 1) take(list->value, uint64_t{list->count} * sizeof(Word), Kind::other);
+        for (const uint32_t tensor : entries(net, layer.constants)) take_tensor(tensor);
+        if (type.op_type <= 1) {                              // an edge of the net: its tensor is taken for granted
+            require((type.op_type ? layer.outputs : layer.inputs).count > 0, tarn_mismatch);
+            at<TarnEdgeLayer>(net, offset)->data = nullptr;
+        }
+
+        take_record(layer.state, RecordKind::kernel, Kind::other);
+        require(op->has(tarn_kernel_record(net, layer.state)), tarn_bad_argument);
+    }
+
+    // The piece that holds this place; null: none.
+    const Piece* find(uint32_t place) const {
+        const auto next = std::upper_bound(pieces.begin(), pieces.end(), place,
+                                           [](uint32_t at, const Piece& piece) { return at < piece.offset; });
+        return next != pieces.begin() && place - next[-1].offset < next[-1].size ? &next[-1] : nullptr;
+    }
+    bool is(uint32_t offset, Kind kind) const {
+        const Piece* const piece = find(offset);
+        return piece && piece->offset == offset && piece->kind == kind;
+    }
+
+    void check_references() {
+        each_layer(net, [&](uint32_t offset) {
+            TarnLayer& layer = *at<TarnLayer>(net, offset);
+            for (TarnIndexList* list : {&layer.outputs, &layer.inputs})
+                for (const uint32_t tensor : entries(net, *list)) require(is(tensor, Kind::tensor), tarn_mismatch);
+            for (const uint32_t tensor : entries(net, layer.outputs)) {       // each has one layer that writes it
+                TarnTensor& written = *at<TarnTensor>(net, tensor);
+                if (!written.producer) written.producer = offset;
+                require(written.producer == offset, tarn_mismatch);
+            }
+            return 0;
+        });
+        for (const uint32_t offset : entries(net, net->tensors)) {
+            const uint32_t producer = at<TarnTensor>(net, offset)->producer;
+            require(!producer || is(producer, Kind::layer), tarn_mismatch);
+        }
+        // A scalar may change a layer's parameters, but no record's references.
+        for (const uint32_t place : entries(net, net->scalar_values)) {
+            require(place >= sizeof(TarnNet) && place + uint64_t{4} <= net->arena_start, tarn_mismatch);
+            const Piece *const piece = find(place), *const end = find(place + 3);
+            require(!piece || (piece->kind == Kind::layer && place - piece->offset >= sizeof(TarnLayer)), tarn_mismatch);
+            require(!end || end == piece, tarn_mismatch);
+        }
+    }
+
+    TarnNet* net;
+    std::vector<Piece> pieces;
+};
+}
+
+int check_model(TarnNet* net) {
+    try {
+        Survey(net).run();
+        return tarn_ok;
+    } catch (const Fault& fault) {
+        return fault.status;
+    } catch (const std::bad_alloc&) {
+        return tarn_no_room;
+    }
+}
