@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstddef>
 #include <cstdlib>
 #include <memory>
 #include <thread>
@@ -53,7 +54,17 @@ double grain(const cv::Mat1w& frame, cv::Rect part) {
 }
 
 int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
-int cancel_beside(int32_t, void*, void* driver) { return *static_cast<std::thread::id*>(driver) == std::this_thread::get_id() ? ok : cancelled; }
+
+// Lets the driver's own thread go on, and cancels from any other. The driver looks for a reference in the third word.
+struct CancelsBeside {
+    const std::thread::id driver = std::this_thread::get_id();
+    void* unused = nullptr;
+    void* reference = nullptr;
+    static int callback(int32_t, void*, void* caller) {
+        return static_cast<CancelsBeside*>(caller)->driver == std::this_thread::get_id() ? ok : cancelled;
+    }
+};
+static_assert(offsetof(CancelsBeside, reference) == 2 * sizeof(void*));
 }
 
 TEST(AiRun, DenoisesOneFrameAfterAnother) {
@@ -100,7 +111,7 @@ TEST(AiRun, ABurstComesOutWithLessNoise) {
 }
 
 TEST(AiRun, ACancelThatOnlyItsWorkerSeesEndsTheRun) {
-    std::thread::id driver = std::this_thread::get_id();
+    CancelsBeside caller;
     cv::Mat1w result;
-    EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {cancel_beside, &driver}), cancelled);
+    EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {CancelsBeside::callback, &caller}), cancelled);
 }
