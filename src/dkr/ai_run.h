@@ -17,7 +17,6 @@ public:
     ~AiRun() { release(); }
     AiRun(const AiRun&) = delete;
 
-    bool ready() const { return ready_; }
     void start(const _tag_RAWImage& frame);
     int wait();
     void release();

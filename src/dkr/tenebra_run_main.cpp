@@ -190,7 +190,6 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     }
     if (missing_gain > 1) multiply(merged, missing_gain, 16383);
     debug.keep_merged(out, merged);
-    const bool denoises = ai && ai->ready();
     if (ai) {
         log_at(2, "saveData hdr_s2u1 begin");
         dump(merged, "%s/hdr_s2u1.raw");
@@ -211,7 +210,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     });
     if (const int status = check_cancel(cancel, Ends::on_any)) return status;
 
-    if (denoises) {
+    if (setup.ai_workmode == 1) {
         dump(merged, "%s/MFBeforeBackFillNoiseXRT.raw");
         stage("backfill_lumnoise_with_mask", [&] {
             backfill_Lumnoise_with_mask(out, merged, merged.bitDepth, effect.ai_intensity, effect.ai_portrait_intensity, portrait_mask);

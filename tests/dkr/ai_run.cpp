@@ -28,7 +28,7 @@ struct Pipeline {
     }
     ~Pipeline() { Tenebra_Uninit(state); }
 
-    int run(NightBurst burst, cv::Mat1w& result, const Cancel& cancel = {}) {
+    int run(NightBurst burst, cv::Mat1w& result, const Cancel& cancel = {}, MemMgrHandle memory = nullptr) {
         std::vector<_tag_RAWImage> frames;
         for (size_t i = 0; i < burst.frames.size(); ++i) {
             burst.frames[i] = burst.frames[i].clone();
@@ -39,7 +39,7 @@ struct Pipeline {
         result.create(burst.options.size);
         KVIMOFFSCREEN output = {};
         convertRaw2Kvim(result, &output, burst.options.pattern, burst.options.depth);
-        return Tenebra_Run(nullptr, state, frames, setup.get(), &output, cancel);
+        return Tenebra_Run(memory, state, frames, setup.get(), &output, cancel);
     }
     std::unique_ptr<TenebraInitParam> setup = std::make_unique<TenebraInitParam>();
     TenebraState* state = nullptr;
@@ -72,7 +72,6 @@ TEST(AiRun, DenoisesOneFrameAfterAnother) {
     NightBurst burst = shoot({.size = {1200, 900}, .ev = {0, 0}, .shift = 0, .rotation = 0});
     const cv::Mat1w before[] = {burst.frames[0].clone(), burst.frames[1].clone()};
     AiRun ai(nullptr, *pipeline.state, {}, burst.raw(0));
-    ASSERT_TRUE(ai.ready());
     for (size_t i = 0; i < 2; ++i) {
         ai.start(burst.raw(i));
         EXPECT_EQ(ai.wait(), ok);
@@ -114,4 +113,15 @@ TEST(AiRun, ACancelThatOnlyItsWorkerSeesEndsTheRun) {
     CancelsBeside caller;
     cv::Mat1w result;
     EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {CancelsBeside::callback, &caller}), cancelled);
+}
+
+TEST(AiRun, WithoutMemoryForItABurstComesOutAsWithoutANetwork) {
+    std::vector<char> block(4 << 20);   // holds the lens shading of a frame, but not the AI denoise's image too
+    const MemMgrHandle memory = MMemMgrCreate(block.data(), block.size());
+    const NightBurst burst = shoot({.size = {1200, 900}});
+    cv::Mat1w plain, result;
+    EXPECT_EQ(Pipeline("", -1).run(burst, plain), ok);
+    EXPECT_EQ(Pipeline("").run(burst, result, {}, memory), ok);
+    EXPECT_EQ(cv::norm(plain, result, cv::NORM_INF), 0);
+    MMemMgrDestroy(memory);
 }
