@@ -81,19 +81,20 @@ TEST(AIDenoise, AnIdentityNetworkReturnsTheFrame) {
 }
 
 TEST(AIDenoise, TheNetworkSeesRedFirst) {
-    for (int pattern = 0; pattern < 4; ++pattern)
-        for (const cv::Size size : {cv::Size(1000, 800), cv::Size(1090, 1100)}) {
-            Denoiser denoiser(params(size, bayer_codes[pattern]), "identity clear=0");
-            const cv::Mat1w frame = random_frame(size) * 0.9 + 1000;
-            cv::Mat1w denoised = frame.clone();
-            ASSERT_EQ(denoiser.run(denoised), 0);
-            const int red = site_of(pattern, channel_r);
-            for (int y = 0; y < frame.rows; ++y)
-                for (int x = 0; x < frame.cols; ++x) {
-                    const bool is_red = (y & 1) == row_of(red) && (x & 1) == column_of(red);
-                    ASSERT_NEAR(denoised(y, x), is_red ? 0 : frame(y, x), 2) << pattern << ' ' << y << ' ' << x;
-                }
-        }
+    for (const int side : {1, 2})   // of one colour, in samples
+        for (int pattern = 0; pattern < 4; ++pattern)
+            for (const cv::Size size : {cv::Size(1000, 800), cv::Size(1092, 1100)}) {
+                Denoiser denoiser(params(size, bayer_codes[pattern] + (side == 2 ? ai_quad_bggr : ai_bggr)), "identity clear=0");
+                const cv::Mat1w frame = random_frame(size) * 0.9 + 1000;
+                cv::Mat1w denoised = frame.clone();
+                ASSERT_EQ(denoiser.run(denoised), 0);
+                const int red = site_of(pattern, channel_r);
+                for (int y = 0; y < frame.rows; ++y)
+                    for (int x = 0; x < frame.cols; ++x) {
+                        const bool is_red = (y / side & 1) == row_of(red) && (x / side & 1) == column_of(red);
+                        ASSERT_NEAR(denoised(y, x), is_red ? 0 : frame(y, x), 2) << side << ' ' << pattern << ' ' << y << ' ' << x;
+                    }
+            }
 }
 
 TEST(AIDenoise, TakesTheNoiseOutWithoutATrace) {
