@@ -61,6 +61,9 @@ TEST(Convolution, OddShapesAgreeWithThePlainSum) {
         {3, 4, 6, 7, {.kernel = 5, .pad = 2, .border = BorderMode::symmetric}},
         {3, 4, 2, 3, {.kernel = 3, .pad = {1, 3, 2, 4}, .border = BorderMode::replicate}},
         {3, 4, 6, 7, {.kernel = 3, .pad = 1, .border_value = 2}},
+        {3, 4, 11, 38, {.kernel = 5, .stride = 2, .pad = 2, .border = BorderMode::symmetric}},
+        {4, 4, 9, 45, {.kernel = 3, .stride = 2, .pad = {1, 2, 0, 3}, .border = BorderMode::reflect, .groups = 4}},
+        {2, 2, 300, 301, {.kernel = 3, .stride = 2, .pad = 1, .border_value = 2, .groups = 2}},
         {70, 6, 90, 120, {.kernel = 3, .pad = 1}},                                        // more than one region
         {600, 5, 1, 1300, {.kernel = 1}},
     };
