@@ -2,6 +2,7 @@
 
 #include "engine/net_block.h"
 #include "ops/deconvolution.h"
+#include "platform/memory.h"
 #include "plain.h"
 #include "open_net.h"
 
@@ -82,6 +83,8 @@ TEST(Convolution, KernelsServeCallersOfTheirOwn) {
     args.border_mode = BorderMode::replicate;
     EXPECT_EQ(tarn_conv_generic_fp32(&args, {3, 3, 1, 1, 1, 1}), 0);
     EXPECT_EQ(y, (std::vector<float>{21.5f, 27.5f, 33.5f, 39.5f, 45.5f, 51.5f, 57.5f, 63.5f, 69.5f, -1, -1, -1}));
+    host::fail_allocation(1);
+    EXPECT_EQ(tarn_conv_generic_fp32(&args, {3, 3, 1, 1, 1, 1}), tarn_no_room);
     args.out_w = 4;
     EXPECT_EQ(tarn_conv_generic_fp32(&args, {3, 3, 1, 1, 1, 1}), tarn_bad_argument);
 
