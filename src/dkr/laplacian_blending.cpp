@@ -23,38 +23,65 @@ int levels_of(cv::Size size) {
     return levels;
 }
 
-// Rows from … to − 1 of a level, as the next coarser one gives them.
-cv::Mat enlarged_rows(const cv::Mat& coarse, cv::Size fine, int from, int to) {
-    // One row more on either side: OpenCV takes the edges of what it gets for those of the image.
-    const int top = std::max(from / 2 - 1, 0), bottom = std::min(to / 2 + 2, coarse.rows);
-    cv::Mat enlarged;
-    cv::pyrUp(coarse.rowRange(top, bottom), enlarged, {fine.width, std::min(2 * bottom, fine.height) - 2 * top});
-    return enlarged.rowRange(from - 2 * top, to - 2 * top);
+void store(std::span<const int32_t> sums, int shift, int16_t* out) {
+    for (size_t x = 0; x < sums.size(); ++x) out[x] = int16_t(std::clamp(sums[x] >> shift, INT16_MIN, INT16_MAX));
 }
 
-// What a level has beyond the next coarser one; the coarsest has all that it is.
-cv::Mat detail_rows(const Pyramid& pyramid, size_t level, int from, int to) {
-    const cv::Mat rows = pyramid[level].rowRange(from, to);
-    if (level + 1 == pyramid.size()) return rows;
-    cv::Mat detail = enlarged_rows(pyramid[level + 1], pyramid[level].size(), from, to);
-    cv::subtract(rows, detail, detail);
-    return detail;
-}
+// Rows of a level as the next coarser one gives them: those of cv::pyrUp, made one at a time, so that they never leave
+// the cache.
+class EnlargedRows {
+public:
+    explicit EnlargedRows(InS16 coarse) : coarse_(coarse), sums_(size_t(coarse.cols) + 2), row_(2 * size_t(coarse.cols)) {}
 
-// The details of all images by their weights, which go to the place of the first weights.
+    const int16_t* operator()(int y) {
+        const int cols = coarse_.cols, last = coarse_.rows - 1;
+        const int16_t* const row = &coarse_(y / 2, 0);
+        const int16_t* const above = &coarse_(y > 1 ? y / 2 - 1 : std::min(1, last), 0);
+        const int16_t* const below = &coarse_(std::min(y / 2 + 1, last), 0);
+        int32_t* const sum = sums_.data() + 1;
+        if (y % 2) for (int x = 0; x < cols; ++x) sum[x] = 4 * (row[x] + below[x]);
+        else for (int x = 0; x < cols; ++x) sum[x] = above[x] + 6 * row[x] + below[x];
+        sum[-1] = sum[std::min(1, cols - 1)];
+        sum[cols] = sum[cols - 1];
+        for (int x = 0; x < cols; ++x) {
+            row_[size_t(2 * x)] = int16_t((sum[x - 1] + 6 * sum[x] + sum[x + 1] + 32) >> 6);
+            row_[size_t(2 * x + 1)] = int16_t((4 * (sum[x] + sum[x + 1]) + 32) >> 6);
+        }
+        return row_.data();
+    }
+
+private:
+    InS16 coarse_;
+    std::vector<int32_t> sums_;   // of three rows, and of one column more on either side
+    std::vector<int16_t> row_;
+};
+
+// What each image has beyond the next coarser level, by its weight. The sum goes to the place of the first weights.
 void fuse_level(const std::vector<Pyramid>& images, const std::vector<Pyramid>& weights, size_t level, int bits) {
     const cv::Mat& fused = weights[0][level];
     for (int k = 0; k < int(images.size()) && g_loglevel >= 4; ++k) {
         const Pyramid &image = images[size_t(k)], &weight = weights[size_t(k)];
+        cv::Mat detail;
+        cv::pyrUp(image[level + 1], detail, fused.size());
+        cv::subtract(image[level], detail, detail);
         save_mat_dump(image[level], "%s/lp_image_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
-        save_mat_dump(detail_rows(image, level, 0, fused.rows), "%s/lp_diff_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
+        save_mat_dump(detail, "%s/lp_diff_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
         save_mat_dump(weight[level], "%s/lp_weight_pyramid[%d][%d].jpg", dump_prefix, k, int(level));
     }
-    parallel_strips(fused.rows, [&](int from, int to) {
-        std::vector<cv::Mat> details, shares;
-        for (const Pyramid& image : images) details.push_back(detail_rows(image, level, from, to));
-        for (const Pyramid& weight : weights) shares.push_back(weight[level].rowRange(from, to));
-        calc_mul_image16s(details, shares, shares[0], bits);
+    const OutS16 out = fused;
+    parallel_bands(out.rows, [&](int from, int to) {
+        std::vector<int32_t> sum(size_t(out.cols));
+        std::vector<EnlargedRows> coarser;
+        for (const Pyramid& image : images) coarser.emplace_back(image[level + 1]);
+        for (int y = from; y < to; ++y) {
+            std::ranges::fill(sum, 0);
+            for (size_t k = 0; k < images.size(); ++k) {
+                const int16_t *const image = images[k][level].ptr<int16_t>(y), *const coarse = coarser[k](y);
+                const int16_t* const weight = weights[k][level].ptr<int16_t>(y);
+                for (size_t x = 0; x < sum.size(); ++x) sum[x] += (image[x] - coarse[x]) * weight[x];
+            }
+            store(sum, bits, &out(y, 0));
+        }
     });
     save_mat_dump(fused, "%s/lp_weight_pyramid_fusion_%d.jpg", dump_prefix, int(level));
 }
@@ -108,8 +135,7 @@ void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::
                 const int16_t *const a = image[k].ptr<int16_t>(y), *const b = weightmask[k].ptr<int16_t>(y);
                 for (size_t x = 0; x < sum.size(); ++x) sum[x] += a[x] * b[x];
             }
-            int16_t* const to_row = out.ptr<int16_t>(y);
-            for (size_t x = 0; x < sum.size(); ++x) to_row[x] = int16_t(std::clamp(sum[x] >> shift, INT16_MIN, INT16_MAX));
+            store(sum, shift, out.ptr<int16_t>(y));
         }
     });
 }
@@ -137,7 +163,10 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
     perf_timer_step(&timer, "buildPortraitPyramid");
     for (size_t level = 0; level < top; ++level) fuse_level(images, weights, level, bits);
     perf_timer_step(&timer, "Each Layer Diff Fusion");
-    fuse_level(images, weights, top, bits);
+    std::vector<cv::Mat> coarsest, shares;
+    for (const Pyramid& image : images) coarsest.push_back(image[top]);
+    for (const Pyramid& weight : weights) shares.push_back(weight[top]);
+    calc_mul_image16s(coarsest, shares, shares[0], bits);
     perf_timer_step(&timer, "Maxlevel Layer Gray Fusion");
 
     const std::vector<uint16_t> look = adjustParamGetTable({effect.curve_mid, effect.bright_ness, effect.curve_contrast}, bits);
@@ -150,9 +179,13 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
     Pyramid& fused = weights[0];
     for (size_t level = top; level-- > 0;) {
         cv::Mat& image = fused[level];
-        parallel_strips(image.rows, [&](int from, int to) {
-            cv::Mat rows = image.rowRange(from, to);
-            cv::add(enlarged_rows(fused[level + 1], image.size(), from, to), rows, rows);
+        parallel_bands(image.rows, [&](int from, int to) {
+            EnlargedRows coarser(fused[level + 1]);
+            for (int y = from; y < to; ++y) {
+                const int16_t* const coarse = coarser(y);
+                int16_t* const row = image.ptr<int16_t>(y);
+                for (int x = 0; x < image.cols; ++x) row[x] = int16_t(std::clamp(row[x] + coarse[x], INT16_MIN, INT16_MAX));
+            }
         });
         save_mat_dump(image, "%s/lp_fusion_img_level[%d]_1.jpg", dump_prefix, int(level));
         if (level >= look_level && image.total() >= 101) {
