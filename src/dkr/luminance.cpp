@@ -23,22 +23,27 @@ template <class Curve> std::vector<uint16_t> table_of(int bits, Curve&& curve) {
 
 void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int pattern, const std::vector<uint16_t>& gamma_table,
                     int mode) {
-    const uint32_t of_largest = mode == 0 ? 13 : 10, of_sum = mode == 0 ? 1 : 2;   // sixteenths
+    const int32_t of_largest = mode == 0 ? 13 : 10, of_sum = mode == 0 ? 1 : 2;   // sixteenths
     const In16 raw = src;
     parallel_strips(raw.rows, [&](int from, int to) {
         const int above = std::max(from - 2, 0), below = std::min(to + 2, raw.rows);   // whole cells beyond the strip
         cv::Mat rgb(below - above, raw.cols, CV_16SC3);
         raw_engine::demosaic(src.rowRange(above, below), rgb, pattern, 1);
         raw_engine::linear_srgb(rgb, yratio_colour_matrix, 14);
+        std::vector<uint16_t> levels(size_t(raw.cols));
         for (int y = from; y < to; ++y) {
-            const uint16_t* c = rgb.ptr<uint16_t>(y - above);
+            const uint16_t *c = rgb.ptr<uint16_t>(y - above), *const sample = &raw(y, 0);
+            int16_t* const out = &ratio(y, 0);
             for (int x = 0; x < raw.cols; ++x, c += 3) {
-                const uint32_t sum = uint32_t(c[0]) + c[1] + c[2], largest = std::max({c[0], c[1], c[2]});
-                const uint32_t level = (sum * of_sum + largest * of_largest) >> 4;
-                // Beside a bright edge a sample can exceed the luminance around it by far.
-                ratio(y, x) = int16_t(std::min((uint32_t(raw(y, x)) << 14) / (level + 1), 32767u));
-                luminance(y, x) = int16_t(gamma_table[std::min(level, 16383u)]);
+                const int32_t sum = c[0] + c[1] + c[2], largest = std::max(std::max(c[0], c[1]), c[2]);
+                const int32_t level = (sum * of_sum + largest * of_largest) >> 4;
+                // Beside a bright edge a sample can exceed the luminance around it by far. Floats divide several at a
+                // time; where one was rounded up to a whole number, that is one too many.
+                const int32_t whole = sample[x] << 14, quotient = std::min(int32_t(float(whole) / float(level + 1)), 32767);
+                out[x] = int16_t(quotient - (quotient * (level + 1) > whole));
+                levels[size_t(x)] = uint16_t(level);
             }
+            for (int x = 0; x < raw.cols; ++x) luminance(y, x) = int16_t(gamma_table[levels[size_t(x)]]);
         }
     });
 }

@@ -47,19 +47,21 @@ TEST(Luminance, RatiosStayBelowTwo) {
 }
 
 TEST(Luminance, StripsGiveWhatTheWholeFrameDoes) {
-    const NightBurst burst = shoot({.size = {200, 102}, .pattern = QBP_GBRG, .ev = {0}});
+    const cv::Mat1w frame = cv::min(shoot({.size = {200, 102}, .pattern = QBP_GBRG, .ev = {0}}).frames[0] * 4, 16383);
     std::vector<uint16_t> plain(16384);
     for (size_t i = 0; i < plain.size(); ++i) plain[i] = uint16_t(i);
-    cv::Mat luminance(burst.frames[0].size(), CV_16SC1), ratio = luminance.clone(), rgb(luminance.size(), CV_16SC3);
+    cv::Mat luminance(frame.size(), CV_16SC1), ratio = luminance.clone(), rgb(luminance.size(), CV_16SC3);
     const ShuffledRows shuffled;
-    bayerCvtYRatio(burst.frames[0], luminance, ratio, QBP_GBRG, plain, 1);
+    bayerCvtYRatio(frame, luminance, ratio, QBP_GBRG, plain, 1);
 
     const float matrix[9] = {1.6328125f, -0.6171875f, -0.015625f, -0.171875f, 1.3828125f, -0.2109375f, 0.125f, -0.2046875f, 1.2796875f};
-    raw_engine::demosaic(burst.frames[0], rgb, QBP_GBRG, 1);
+    raw_engine::demosaic(frame, rgb, QBP_GBRG, 1);
     raw_engine::linear_srgb(rgb, matrix, 14);
     for (int y = 0; y < rgb.rows; ++y)
         for (int x = 0; x < rgb.cols; ++x) {
             const cv::Vec3s c = rgb.at<cv::Vec3s>(y, x);
-            ASSERT_EQ(luminance.at<int16_t>(y, x), (2 * (c[0] + c[1] + c[2]) + 10 * std::max({c[0], c[1], c[2]})) / 16) << y << ' ' << x;
+            const int level = (2 * (c[0] + c[1] + c[2]) + 10 * std::max({c[0], c[1], c[2]})) / 16;
+            ASSERT_EQ(luminance.at<int16_t>(y, x), level) << y << ' ' << x;
+            ASSERT_EQ(ratio.at<int16_t>(y, x), std::min((frame(y, x) << 14) / (level + 1), 32767)) << y << ' ' << x;
         }
 }
