@@ -25,9 +25,9 @@ void dump(const cv::Mat& raw, const char* name, int number = 0) {
 }
 
 void split(RAW_HDR& hdr, int frame, const std::vector<uint16_t>& gamma_table) {
-    const size_t k = size_t(frame), hdr_num = size_t(hdr.hdr_num);
+    const size_t k = size_t(frame), spare = size_t(hdr.hdr_num) + k;
     const auto plane = [&] { return cv::Mat(hdr.height, hdr.width, CV_16SC1); };
-    hdr.luma_images[k] = hdr.raw_mats.size() >= 2 * hdr_num ? hdr.raw_mats[hdr_num + k] : plane();
+    hdr.luma_images[k] = spare < hdr.raw_mats.size() ? hdr.raw_mats[spare] : plane();
     hdr.ratio_images[k] = plane();
     log_at(2, "bayerCvtYRatio begin %d", frame);
     bayerCvtYRatio(hdr.raw_mats[k], hdr.luma_images[k], hdr.ratio_images[k], hdr.bayer, gamma_table);
