@@ -115,7 +115,7 @@ TEST(AiRun, ACancelThatOnlyItsWorkerSeesEndsTheRun) {
     EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {CancelsBeside::callback, &caller}), cancelled);
 }
 
-TEST(AiRun, WithoutMemoryForItABurstComesOutAsWithoutANetwork) {
+TEST(AiRun, ABurstGoesOnWithoutIt) {
     std::vector<char> block(4 << 20);   // holds the lens shading of a frame, but not the AI denoise's image too
     const MemMgrHandle memory = MMemMgrCreate(block.data(), block.size());
     const NightBurst burst = shoot({.size = {1200, 900}});
@@ -123,5 +123,6 @@ TEST(AiRun, WithoutMemoryForItABurstComesOutAsWithoutANetwork) {
     EXPECT_EQ(Pipeline("", -1).run(burst, plain), ok);
     EXPECT_EQ(Pipeline("").run(burst, result, {}, memory), ok);
     EXPECT_EQ(cv::norm(plain, result, cv::NORM_INF), 0);
+    EXPECT_EQ(Pipeline("identity fail=1").run(burst, result), ok);
     MMemMgrDestroy(memory);
 }
