@@ -65,6 +65,7 @@ TEST(Convolution, OddShapesAgreeWithThePlainSum) {
         {3, 4, 11, 38, {.kernel = 5, .stride = 2, .pad = 2, .border = BorderMode::symmetric}},
         {4, 4, 9, 45, {.kernel = 3, .stride = 2, .pad = {1, 2, 0, 3}, .border = BorderMode::reflect, .groups = 4}},
         {2, 2, 300, 301, {.kernel = 3, .stride = 2, .pad = 1, .border_value = 2, .groups = 2}},
+        {3, 4, 9, 9, {.kernel = 3, .stride = 1 << 30, .pad = 1}},                         // there is no second output
         {70, 6, 90, 120, {.kernel = 3, .pad = 1}},                                        // more than one region
         {600, 5, 1, 1300, {.kernel = 1}},
     };

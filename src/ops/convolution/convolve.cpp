@@ -26,7 +26,7 @@ struct Staged {
     }
     int phase(const Axis& a, int tap) const { return (tap * a.spacing - lowest) % stride; }
     int shift(const Axis& a, int tap) const { return (tap * a.spacing - lowest) / stride; }
-    int samples(int outputs) const { return outputs + reach; }       // of each phase
+    int64_t samples(int outputs) const { return int64_t{outputs} + reach; }       // of each phase
     bool leaves_input(const Axis& a) const {
         const int begin = a.origin + lowest;
         return begin < 0 || begin + (samples(a.out) - 1) * stride + phases > a.in;

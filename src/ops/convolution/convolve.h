@@ -40,7 +40,7 @@ template <class T> struct Convolution {
 };
 
 inline Axis axis(int in, int out, int window, int stride, int dilation, int pad) {
-    return {in, out, window, stride, dilation, -pad};
+    return {in, out, window, out > 1 ? stride : 1, dilation, -pad};       // a single output makes no stride
 }
 
 template <class T> size_t staging_bytes(const Convolution<T>& c);
