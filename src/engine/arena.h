@@ -27,8 +27,11 @@ void tarn_vec_insert(TarnNet* net, TarnArenaVector* vector, uint32_t position, u
 void tarn_vec_erase(TarnNet* net, TarnArenaVector* vector, uint32_t position);
 void tarn_vec_shrink(TarnNet* net, TarnArenaVector* vector);
 int tarn_vec_contains(TarnNet* net, const TarnArenaVector* vector, uint32_t value);
-inline void append(TarnNet* net, TarnArenaVector* vector, uint32_t value) {
-    tarn_vec_insert(net, vector, vector->size, value);
+// False: the block is full.
+inline bool append(TarnNet* net, TarnArenaVector* vector, uint32_t value) {
+    const uint32_t before = vector->size;
+    tarn_vec_insert(net, vector, before, value);
+    return vector->size > before;
 }
 
 // First fit over any range of addresses, in steps of 4; the list itself is named by its place in the block.

@@ -111,9 +111,7 @@ uint32_t cpu_plan_block(TarnNet* net, uint32_t size) {
     if (!offset || !block) return 0;
     *at<PlannedBlock>(net, block) = {size, offset, 0};
     TarnArenaVector& blocks = *at<TarnArenaVector>(net, state_at(net, net->net_state).blocks);
-    const uint32_t before = blocks.size;
-    append(net, &blocks, block);
-    return blocks.size > before ? blocks.size : 0;
+    return append(net, &blocks, block) ? blocks.size : 0;
 }
 
 void cpu_release_block(TarnNet* net, uint32_t block, uint32_t size) {

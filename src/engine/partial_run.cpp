@@ -44,7 +44,10 @@ int tarn_partial_init(TarnNet* net) {
     tarn_vec_init(net, &net->partial_inputs, net->inputs.size);
     tarn_vec_init(net, &net->partial_layers, net->layers.size);
     tarn_vec_init(net, &net->partial_outputs, net->outputs.size);
-    return 0;
+    const bool has_room = net->partial_inputs.capacity == net->inputs.size &&
+                          net->partial_layers.capacity == net->layers.size &&
+                          net->partial_outputs.capacity == net->outputs.size;
+    return has_room ? tarn_ok : tarn_no_room;
 }
 
 int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
@@ -72,8 +75,10 @@ int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input
     if (!allowed(net)) return tarn_unsupported;
 
     net->partial_inputs.size = net->partial_layers.size = net->partial_outputs.size = 0;
-    for (uint32_t i = 0; i < input_count; ++i) append(net, &net->partial_inputs, entries(net, net->inputs)[inputs[i]]);
-    for (uint32_t i = 0; i < output_count; ++i) append(net, &net->partial_outputs, entries(net, net->outputs)[outputs[i]]);
+    for (uint32_t i = 0; i < input_count; ++i)
+        if (!append(net, &net->partial_inputs, entries(net, net->inputs)[inputs[i]])) return tarn_no_room;
+    for (uint32_t i = 0; i < output_count; ++i)
+        if (!append(net, &net->partial_outputs, entries(net, net->outputs)[outputs[i]])) return tarn_no_room;
 
     IdStack stack;
     IdSet visited, needed;
@@ -83,7 +88,7 @@ int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input
     tarn_idset_init(net, &needed, needed_area, count);
     if (const int status = find_needed(net, stack, visited, needed)) return status;
     for (const uint32_t layer : entries(net, net->layers))
-        if (tarn_idset_contains(net, &needed, layer)) append(net, &net->partial_layers, layer);
+        if (tarn_idset_contains(net, &needed, layer) && !append(net, &net->partial_layers, layer)) return tarn_no_room;
     return 0;
 }
 

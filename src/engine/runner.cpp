@@ -191,8 +191,7 @@ int tarn_net_set_external_flag(TarnNet* net, int32_t on) {
 int tarn_net_add_scalar_id(TarnNet* net, uint32_t id) {
     if (!has_flag(net, has_extension)) return 0;
     if (tarn_vec_contains(net, &net->scalar_ids, id)) return tarn_bad_argument;
-    append(net, &net->scalar_ids, id);
-    return 0;
+    return append(net, &net->scalar_ids, id) ? tarn_ok : tarn_no_room;
 }
 
 void tarn_net_add_scalar_value(TarnNet* net, uint32_t place) {

@@ -14,6 +14,7 @@
 
 namespace {
 constexpr uint32_t first_block = 256 << 10, spare = 64 << 10;    // bytes; no layer takes as much as is kept spare
+constexpr uint32_t for_each_tensor = 256;     // bytes for its layer's kernel, its place in the plan, and lists that grow
 constexpr uint32_t constant_alignment = 128;                     // OpenCL makes a buffer of its own of each constant
 
 TarnExtent& last_extent(TarnNet* net) { return *at<TarnExtent>(net, net->size - 8 * net->free_count); }
@@ -30,7 +31,7 @@ NetBuilder::NetBuilder(DataType type) : type(type), block(first_block), weights(
 
 // The list of free extents lies at the block's end, and moves with it.
 void NetBuilder::make_room() {
-    while (last_extent(net()).size < spare) {
+    while (last_extent(net()).size < spare + for_each_tensor * net()->tensors.size) {
         const uint32_t size = net()->size, list = 8 * net()->free_count;
         block.resize(2 * size_t{size});
         std::memcpy(&block[2 * size_t{size} - list], &block[size - list], list);
@@ -84,12 +85,13 @@ std::vector<NetBuilder::Tensor> NetBuilder::add_layer(const TarnOpTypeDescriptor
         const uint32_t tensor = add_tensor();
         at<TarnTensor>(net(), tensor)->producer = layer;
         entries(net(), head.outputs)[size_t(i)] = tensor;
-        append(net(), &net()->tensors, tensor);
+        require(append(net(), &net()->tensors, tensor), no_memory);
         made.push_back({tensor});
     }
     fill(at<std::byte>(net(), layer));
     if (const int status = op.shape(net(), layer)) throw Fault(status);
-    append(net(), op.op_type == 1 ? &net()->inputs : op.op_type == 0 ? &net()->outputs : &net()->layers, layer);
+    TarnArenaVector& list = op.op_type == 1 ? net()->inputs : op.op_type == 0 ? net()->outputs : net()->layers;
+    require(append(net(), &list, layer), no_memory);
     return made;
 }
 

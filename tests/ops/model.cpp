@@ -79,6 +79,15 @@ TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
     });
 }
 
+TEST(Model, MayHaveThousandsOfLayers) {
+    NetBuilder b;
+    auto x = b.input({1, 1, 1, 4});
+    for (int i = 0; i < 3000; ++i) x = b.scale(x, std::vector<float>{i % 2 ? 0.5f : 2.0f});
+    b.output(x);
+    OpenNet opened(b.finish(Backend::cpu));
+    EXPECT_EQ(opened.run({{1, 2, 3, 4}}), (std::vector<float>{1, 2, 3, 4}));
+}
+
 TEST(Model, StepsAndPartsEqualTheWholeRun) {
     const TestNet net;
     OpenNet opened(net.model);

@@ -349,6 +349,10 @@ TEST(Nets, RefuseWhatDoesNotFit) {
         std::function<void(NetBuilder&, NetBuilder::Tensor)> describe;      // on an input of 1 x 4 x 5 x 6
     };
     const Refusal refusals[] = {
+        {"an input without rows", tarn_bad_argument,
+         [&](auto& b, auto) {
+             b.input({1, 4, 0, 6});
+         }},
         {"a window larger than its input", tarn_bad_argument,
          [&](auto& b, auto x) { b.conv(x, {.kernel = 7}, std::vector<float>(196)); }},
         {"weights for other channels", tarn_bad_argument,
