@@ -85,11 +85,11 @@ std::vector<NetBuilder::Tensor> NetBuilder::add_layer(const TarnOpTypeDescriptor
         const uint32_t tensor = add_tensor();
         at<TarnTensor>(net(), tensor)->producer = layer;
         entries(net(), head.outputs)[size_t(i)] = tensor;
-        require(append(net(), &net()->tensors, tensor), no_memory);
         made.push_back({tensor});
     }
     fill(at<std::byte>(net(), layer));
     if (const int status = op.shape(net(), layer)) throw Fault(status);
+    for (const Tensor tensor : made) require(append(net(), &net()->tensors, tensor.place), no_memory);
     TarnArenaVector& list = op.op_type == 1 ? net()->inputs : op.op_type == 0 ? net()->outputs : net()->layers;
     require(append(net(), &list, layer), no_memory);
     return made;

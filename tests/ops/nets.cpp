@@ -391,6 +391,8 @@ TEST(Nets, RefuseWhatDoesNotFit) {
         } catch (const Fault& fault) {
             EXPECT_EQ(fault.status, refusal.status) << refusal.what;
         }
+        b.output(x);                                                // and the rest of the net goes on without it
+        EXPECT_EQ(OpenNet(b.finish(Backend::cpu)).status, 0) << refusal.what;
     }
     // What only shows when the net runs.
     const Refusal late[] = {
