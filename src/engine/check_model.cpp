@@ -24,10 +24,12 @@ public:
     void run() {
         for (const TarnFreeList* list : {&net->parameter_heap, &net->workspace_heap})
             take_array(list->storage, list->count, list->capacity, sizeof(TarnExtent));
-        for (const TarnArenaVector* vector :
-             {&net->tensors, &net->inputs, &net->layers, &net->outputs, &net->scalar_ids, &net->scalar_values,
-              &net->partial_inputs, &net->partial_layers, &net->partial_outputs})
-            take_array(vector->offset, vector->size, vector->capacity, sizeof(Word));
+        for (const TarnArenaVector* vector : {&net->tensors, &net->inputs, &net->layers, &net->outputs}) take_vector(*vector);
+        if (has_scalars)
+            for (const TarnArenaVector* vector : {&net->scalar_ids, &net->scalar_values}) take_vector(*vector);
+        if (has_parts)
+            for (const TarnArenaVector* vector : {&net->partial_inputs, &net->partial_layers, &net->partial_outputs})
+                take_vector(*vector);
         for (const uint32_t tensor : entries(net, net->tensors)) take_tensor(tensor);
         if (net->net_state) take_record(net->net_state, RecordKind::net_state, Kind::other);
         for (const uint32_t layer : entries(net, net->inputs)) take_layer(layer, 1);
@@ -43,8 +45,12 @@ public:
 private:
     static constexpr uint32_t any_inner = op_types;
 
+    bool is_inside(uint32_t offset, uint64_t size) const {
+        return offset >= header_end && offset + size <= net->arena_start;
+    }
+
     void take(uint32_t offset, uint64_t size, Kind kind) {
-        require(offset % 8 == 0 && offset >= sizeof(TarnNet) && offset + size <= net->arena_start, tarn_mismatch);
+        require(offset % 8 == 0 && is_inside(offset, size), tarn_mismatch);
         pieces.push_back({offset, uint32_t(size), kind});
     }
 
@@ -53,13 +59,15 @@ private:
         if (capacity) take(offset, uint64_t{capacity} * entry, Kind::other);
     }
 
+    void take_vector(const TarnArenaVector& v) { take_array(v.offset, v.size, v.capacity, sizeof(Word)); }
+
     void take_tensor(uint32_t offset) {
         take(offset, sizeof(TarnTensor), Kind::tensor);
         at<TarnTensor>(net, offset)->host = nullptr;
     }
 
     const TarnRecord& take_record(uint32_t offset, RecordKind wanted, Kind kind) {
-        require(offset % 8 == 0 && offset >= sizeof(TarnNet) && offset + sizeof(Word) <= net->arena_start, tarn_mismatch);
+        require(offset % 8 == 0 && is_inside(offset, sizeof(Word)), tarn_mismatch);
         const TarnRecord* const record = tarn_registry_lookup(net, at<Word>(net, offset));
         require(record && record->kind == wanted, tarn_bad_argument);
         take(offset, record->size, kind);
@@ -113,9 +121,10 @@ private:
             const uint32_t producer = at<TarnTensor>(net, offset)->producer;
             require(!producer || is(producer, Kind::layer), tarn_mismatch);
         }
+        if (!has_scalars) return;
         // A scalar may change a layer's parameters, but no record's references.
         for (const uint32_t place : entries(net, net->scalar_values)) {
-            require(place >= sizeof(TarnNet) && place + uint64_t{4} <= net->arena_start, tarn_mismatch);
+            require(is_inside(place, 4), tarn_mismatch);
             const Piece *const piece = find(place), *const end = find(place + 3);
             require(!piece || (piece->kind == Kind::layer && place - piece->offset >= sizeof(TarnLayer)), tarn_mismatch);
             require(!end || end == piece, tarn_mismatch);
@@ -123,6 +132,11 @@ private:
     }
 
     TarnNet* net;
+    // Models without these features may have records where the header would go on.
+    bool has_scalars = has_flag(net, has_extension), has_parts = has_scalars && net->extension >= 2;
+    uint32_t header_end = has_parts     ? sizeof(TarnNet)
+                          : has_scalars ? offsetof(TarnNet, partial_inputs)
+                                        : offsetof(TarnNet, options);
     std::vector<Piece> pieces;
 };
 }

@@ -35,7 +35,7 @@ bool has_magic(const uint32_t (&version)[4]) { return std::equal(version, versio
 
 // The arena lies inside the block, behind the header.
 bool is_sound(const TarnNet& net) {
-    return net.size >= sizeof(TarnNet) && net.size % 8 == 0 && net.arena_start >= sizeof(TarnNet) &&
+    return net.size >= sizeof(TarnNet) && net.size % 8 == 0 && net.arena_start >= header_size &&
            net.arena_start % 8 == 0 && net.free_count > 0 && net.arena_start + 8 * uint64_t{net.free_count} <= net.size;
 }
 
@@ -52,7 +52,7 @@ int open(void* block, uint32_t block_size, const void* weights, uint32_t weights
     net.free_count = 1;
     *at<TarnExtent>(&net, net.size - 8) = {net.arena_start, net.size - 8 - net.arena_start};
     net.flags = (net.flags & (has_subnet | has_extension)) | inputs_changed | outputs_changed | must_reshape;
-    net.options = net.external = nullptr;
+    if (has_flag(&net, has_extension)) net.options = net.external = nullptr;
     net.weights = reinterpret_cast<uint64_t>(weights) - 8;
     return tarn_ok;
 }

@@ -345,6 +345,34 @@ TEST(Model, AFailedCreationHoldsNothing) {
               tarn_bad_argument);
 }
 
+TEST(Model, ItsEdgesTakeAndTellShapes) {
+    NetBuilder b;
+    b.output(b.scale(b.input({1, 3, 8, 4}), std::vector<float>{1, 2, 3}));
+    OpenNet opened(b.finish(Backend::cpu));
+    opened.run({std::vector<float>(96)});
+    TarnNet* const n = opened.net;
+    const auto dims = [&](uint32_t capacity) {
+        std::vector<int32_t> all(6, -1);
+        const uint32_t count = Tarn_Net_GetInputDims(n, 0, all.data(), capacity);
+        all.push_back(int32_t(count));
+        return all;
+    };
+    EXPECT_EQ(dims(2), (std::vector<int32_t>{1, 3, -1, -1, -1, -1, 2}));
+    EXPECT_EQ(dims(6), (std::vector<int32_t>{1, 3, 8, 4, 0, -1, 4}));           // a zero ends them where there's room
+    EXPECT_EQ(Tarn_Net_GetInputDims(n, 1, nullptr, 0), 0u);
+
+    const int32_t same[] = {1, 3, 8, 4, 5}, until_zero[] = {1, 3, 0, 2}, lower[] = {1, 3, 6, 0};
+    for (const int32_t* shape : {same, until_zero}) Tarn_Net_SetInputShape(n, 0, shape);
+    EXPECT_EQ(n->flags, uint32_t{has_extension});                               // nothing has changed
+    Tarn_Net_SetInputShape(n, 0, lower);
+    int32_t out[4];
+    EXPECT_EQ(Tarn_Net_GetOutputDims(n, 0, out, 4), 4u);
+    EXPECT_EQ(out[2], 6);
+    Tarn_Net_SetInputLayout(n, 0, uint32_t(TarnLayout::ncdhw));
+    Tarn_Net_SetInputShape(n, 0, same);
+    EXPECT_EQ(Tarn_Net_GetInputDims(n, 0, nullptr, 0), 5u);                     // this layout has a fifth
+}
+
 TEST(Model, TakesAndGivesTheCallersLayout) {
     NetBuilder b;
     b.output(b.scale(b.input({2, 3, 3, 5}), std::vector<float>{1, 2, 4}, std::vector<float>{0, 0.5f, -100}));
