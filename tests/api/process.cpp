@@ -142,6 +142,7 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
 }
 
 TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
+    setenv("neuron_orders", "identity", 1);              // quicker than the network
     const NightBurst burst = shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
     const cv::Rect face = burst.scene.face;
     __tag_rect rects[] = {{face.x, face.y, face.br().x, face.br().y}, {600, 400, 640, 480}, {50, 50, 20, 20}, {0, 0, 1, 1}, {9, 9, 99, 99}};
@@ -154,6 +155,7 @@ TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
         const cv::Rect inside(gray.tl() + cv::Point(12, 12), gray.br() - cv::Point(12, 12));
         EXPECT_NEAR(cv::mean(shot.picture(inside))[0], 1023 * 0.32 * (1 + 1 / 1.9 + 1 + 1 / 1.6) / 4, 40) << mode.mode;
     }
+    unsetenv("neuron_orders");
 }
 
 TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
