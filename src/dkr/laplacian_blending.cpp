@@ -23,6 +23,22 @@ int levels_of(cv::Size size) {
     return levels;
 }
 
+// The image, and room for its coarser levels: in the spare images, of one row each, as long as they last.
+Pyramid laid_out(const cv::Mat& image, int levels, std::vector<cv::Mat>& spare) {
+    Pyramid pyramid = {image};
+    while (--levels > 0) {
+        const cv::Size size((pyramid.back().cols + 1) / 2, (pyramid.back().rows + 1) / 2);
+        const auto room = std::ranges::find_if(spare, [&](const cv::Mat& left) { return left.cols >= size.area(); });
+        if (room == spare.end()) {
+            pyramid.emplace_back(size, CV_16SC1);
+        } else {
+            pyramid.push_back(room->colRange(0, size.area()).reshape(1, size.height));
+            *room = room->colRange(size.area(), room->cols);
+        }
+    }
+    return pyramid;
+}
+
 void store(std::span<const int32_t> sums, int shift, int16_t* out) {
     for (size_t x = 0; x < sums.size(); ++x) out[x] = int16_t(std::clamp(sums[x] >> shift, INT16_MIN, INT16_MAX));
 }
@@ -141,7 +157,8 @@ void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::
 }
 
 void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<cv::Mat>& pWeightmask, cv::Mat& out,
-                       const cv::Mat& portrait, int bits, const effect_param& effect, bool clamp, int level_reduction) {
+                       const cv::Mat& portrait, int bits, const effect_param& effect, std::vector<cv::Mat> spare, bool clamp,
+                       int level_reduction) {
     PerfTimer timer("Laplacianblending -|||||");
     INVARIANT(pImgArray.size() >= 2);
     INVARIANT(pWeightmask.size() >= 2);
@@ -151,11 +168,13 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
     INVARIANT(maxlevels >= 2);
     const size_t count = pImgArray.size(), top = size_t(maxlevels - 1);
 
-    std::vector<Pyramid> images(count), weights(count);
+    for (cv::Mat& image : spare) image = image.reshape(1, 1);
+    std::vector<Pyramid> images, weights;
+    for (const cv::Mat& image : pImgArray) images.push_back(laid_out(image, maxlevels, spare));
+    for (const cv::Mat& weight : pWeightmask) weights.push_back(laid_out(weight, maxlevels, spare));
     parallel_rows(int(2 * count), [&](int i) {
-        const size_t k = size_t(i) % count;
-        const bool is_image = size_t(i) < count;
-        cv::buildPyramid(is_image ? pImgArray[k] : pWeightmask[k], is_image ? images[k] : weights[k], int(top));
+        Pyramid& pyramid = size_t(i) < count ? images[size_t(i)] : weights[size_t(i) - count];
+        for (size_t level = 1; level <= top; ++level) cv::pyrDown(pyramid[level - 1], pyramid[level]);
     });
     perf_timer_step(&timer, "buildPyramid");
 

@@ -52,9 +52,10 @@ void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>
     not_second.release();
     for (int i = 0; i < count; ++i) save_mat_dump(weights[size_t(i)], "%s/fusion_weight_mask_%d.jpg", dump_prefix, i);
     calc_mul_image16s(ratio, weights, ratio[0], 14);
+    std::vector<cv::Mat> spare(ratio.begin() + 1, ratio.end());
     ratio.resize(1);
 
-    stage("Laplacianblending", [&] { Laplacianblending(luminance, weights, out, portrait, 14, effect); });
+    stage("Laplacianblending", [&] { Laplacianblending(luminance, weights, out, portrait, 14, effect, std::move(spare)); });
     save_mat_dump(out, "%s/fusion_g_lpblend.jpg", dump_prefix);
     stage("ResultYFix", [&] { ResultYFix(out, luminance, 14, not_first); });
     save_mat_dump(out, "%s/fusion_g_protect.jpg", dump_prefix);

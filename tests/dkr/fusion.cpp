@@ -88,10 +88,10 @@ TEST(FusionWeights, SomeModesSmoothThem) {
 // Three levels are too few for the corrections of tone: what remains is the blend alone.
 TEST(LaplacianBlending, EqualsWholePyramids) {
     const RunSettings settings;
-    const auto blend = [](const Images& images, Images weights) {
+    const auto blend = [](const Images& images, const Images& weights, const Images& spare) {
         const ShuffledRows shuffled;
         cv::Mat out;
-        Laplacianblending(images, weights, out, {}, 14, {}, true, 6);
+        Laplacianblending(images, weights, out, {}, 14, {}, spare, true, 6);
         return out;
     };
     const auto turned = [](Images images) {
@@ -100,8 +100,8 @@ TEST(LaplacianBlending, EqualsWholePyramids) {
     };
     const cv::Size size(201, 136);   // OpenCV 4.6 gets the last row of an odd height wrong
     const Images images = noisy(size, 16384), weights = noisy(size, 8192);
-    const cv::Mat out = blend(images, copies(weights));
-    EXPECT_EQ(cv::norm(blend(turned(images), turned(weights)), out.t(), cv::NORM_INF), 0);
+    const cv::Mat out = blend(images, copies(weights), {});
+    EXPECT_EQ(cv::norm(blend(turned(images), turned(weights), flat(size, {0, 0})), out.t(), cv::NORM_INF), 0);
 
     std::vector<Images> image_levels(4), weight_levels(4);
     for (size_t k = 0; k < 4; ++k) {
