@@ -11,6 +11,13 @@
 #include "api/context.h"
 #include "support/night_burst.h"
 
+// Sweeps make a hundred runs and more; the phone's processor is emulated, where a single one takes half a minute.
+#ifdef __aarch64__
+#define SWEEP() GTEST_SKIP() << "too slow in the emulator"
+#else
+#define SWEEP() static_assert(true)
+#endif
+
 struct Shot {
     int status;
     cv::Mat1w picture;

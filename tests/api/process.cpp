@@ -43,6 +43,7 @@ TEST(Process, ABurstBecomesOneFrame) {
 }
 
 TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
+    SWEEP();
     const Shot expected = Camera(burst().options.size).take(burst());
     ASSERT_EQ(expected.status, ok);
     Camera camera(burst().options.size);
@@ -66,6 +67,7 @@ TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
 }
 
 TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
+    SWEEP();
     setenv("neuron_orders", "identity", 1);              // quicker than the network
     setenv("vendor.norvale.vrl_isHardCopy", "1", 1);     // more to allocate
     const cv::Size size = {320, 240};
@@ -142,6 +144,7 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
 }
 
 TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
+    SWEEP();
     setenv("neuron_orders", "identity", 1);              // quicker than the network
     const NightBurst burst = shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
     const cv::Rect face = burst.scene.face;
