@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/fixed_point.h"
 #include "common/gaussian_weights.h"
 #include "common/log.h"
 #include "common/parallel.h"
@@ -47,7 +48,7 @@ void axb_adjustFusion_face(OutS16 fused, In8 portrait, const std::vector<std::ve
     float fa = room_factor(fused, most, effect);
     log_at(2, "maxlevel=%d,level=%02d,fa=%f,fb=%f", int(images[0].size()) - 2, level, fa, 0.0);
     if (portrait.data) fa = std::max(fa, 0.98f);
-    const int a_q12 = int(fa * 4096 + 0.5);
+    const int a_q12 = std::max(to_int(fa * 4096 + 0.5), 0);   // a tuning can ask for less than nothing
     const int share = std::clamp(GlobalRnharamVoid->tuning.lPortraitBright, 0, 100) * 255 / 100;   // of the brightest, for faces
 
     parallel_rows(fused.rows, [&](int y) {

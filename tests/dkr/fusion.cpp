@@ -2,6 +2,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "dkr/fusion_tone.h"
 #include "dkr/fusion_weights.h"
 #include "dkr/laplacian_blending.h"
 #include "dkr/raw_hdr_fusion.h"
@@ -161,6 +162,19 @@ TEST(ResultYFix, KeepsBetweenDarkestAndBrightest) {
         cv::Mat result = flat({4, 4}, {c.fused})[0];
         ResultYFix(result, inputs, 14, cv::Mat(4, 4, CV_8UC1, cv::Scalar(c.mask)));
         EXPECT_EQ(result.at<int16_t>(3, 3), c.expected) << c.mode << ' ' << c.fused;
+    }
+}
+
+TEST(FusionTone, BrightAreasMakeRoomAsFarAsAskedFor) {
+    const RunSettings settings;
+    const std::vector<uint16_t> look(16384);
+    const std::vector<Images> exposures(3, flat({16, 16}, {0, 0, 0, 0, 0}));
+    for (const auto& [curve_shadow, expected] : std::vector<std::pair<int, int>>{{0, 14667}, {100, 12300}, {INT32_MAX, 0}}) {
+        cv::Mat fused = flat({16, 16}, {15000})[0];
+        effect_param effect = {};
+        effect.curve_shadow = curve_shadow;
+        axb_adjustFusion_face(fused, {}, exposures, 4, 14, effect, look);
+        EXPECT_EQ(fused.at<int16_t>(3, 3), expected) << curve_shadow;
     }
 }
 

@@ -158,6 +158,7 @@ TEST(ToneTables, BendWhatTheyAreAskedTo) {
     check({}, 14, {{0, 1}, {8190, 8191}, {8191, 8191}, {12000, 12000}, {16383, 16383}});
     check({}, 10, {{0, 1}, {510, 511}, {511, 511}, {1023, 1023}});
     check({.contrast = 20}, 10, {{255, 231}, {768, 793}, {511, 511}, {1023, 1023}});
+    check({.contrast = INT32_MAX}, 10, {{255, 0}, {768, 1023}});      // a caller may ask for anything
     const std::vector<uint16_t> plain = adjustParamGetTable({}, 14);
     for (const ToneLook up : {ToneLook{.mid = 30}, ToneLook{.brightness = 30}}) {
         const std::vector<uint16_t> lifted = adjustParamGetTable(up, 14), lowered = adjustParamGetTable({-up.mid, -up.brightness, 0}, 14);
