@@ -49,7 +49,7 @@ int reshape(TarnNet* net, uint32_t state, uint32_t layer) {
             if (std::memcmp(host.align, result.align, sizeof host.align) == 0 && host.layout == result.layout)
                 result.host = from->host = host.data;
             result.type = from->type = host.type;
-            return tarn_ok;
+            return result.host != host.data && (outgrows_plan(result) || outgrows_plan(*from)) ? tarn_no_room : tarn_ok;
         }
         const HostLayout layout(host);
         if (host.layout == TarnLayout::nchw && result.type == TarnDataType::f32 &&

@@ -79,10 +79,12 @@ int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) 
     return tarn_ok;
 }
 
+bool outgrows_plan(const TarnTensor& tensor) {
+    return tensor.planned_size && storage_bytes(tensor) > tensor.planned_size;
+}
+
 int fits_plan(TarnNet* net, uint32_t layer) {
-    for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs)) {
-        const TarnTensor& tensor = tensor_at(net, offset);
-        if (tensor.planned_size && storage_bytes(tensor) > tensor.planned_size) return tarn_no_room;
-    }
+    for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs))
+        if (outgrows_plan(tensor_at(net, offset))) return tarn_no_room;
     return tarn_ok;
 }

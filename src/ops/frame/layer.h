@@ -96,6 +96,7 @@ template <class State> int unprepare_scratch(TarnNet* net, uint32_t state, uint3
 }
 int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t);
 
+bool outgrows_plan(const TarnTensor& tensor);
 // After shapes have changed: no room when an output, or the scratch, has outgrown what the memory plan holds for it.
 int fits_plan(TarnNet* net, uint32_t layer);
 template <class State> int reshape_within_plan(TarnNet* net, uint32_t state, uint32_t layer) {
