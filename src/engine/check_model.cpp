@@ -8,7 +8,7 @@
 #include "engine/layers.h"
 
 namespace {
-enum class Kind { tensor, layer, other };
+enum class Kind { blank_tensor, tensor, layer, other };      // blank: no layer has written it yet
 
 // What one record, or one array, has of the block for itself.
 struct Piece {
@@ -30,7 +30,7 @@ public:
         if (has_parts)
             for (const TarnArenaVector* vector : {&net->partial_inputs, &net->partial_layers, &net->partial_outputs})
                 take_vector(*vector);
-        for (const uint32_t tensor : entries(net, net->tensors)) take_tensor(tensor);
+        for (const uint32_t tensor : entries(net, net->tensors)) take_tensor(tensor, Kind::blank_tensor);
         if (net->net_state) take_record(net->net_state, RecordKind::net_state, Kind::other);
         for (const uint32_t layer : entries(net, net->inputs)) take_layer(layer, 1);
         for (const uint32_t layer : entries(net, net->layers)) take_layer(layer, any_inner);
@@ -61,9 +61,11 @@ private:
 
     void take_vector(const TarnArenaVector& v) { take_array(v.offset, v.size, v.capacity, sizeof(Word)); }
 
-    void take_tensor(uint32_t offset) {
-        take(offset, sizeof(TarnTensor), Kind::tensor);
-        at<TarnTensor>(net, offset)->host = nullptr;
+    void take_tensor(uint32_t offset, Kind kind) {
+        take(offset, sizeof(TarnTensor), kind);
+        TarnTensor& tensor = *at<TarnTensor>(net, offset);
+        tensor.host = nullptr;
+        require(kind == Kind::blank_tensor || !tensor.producer, tarn_mismatch);
     }
 
     const TarnRecord& take_record(uint32_t offset, RecordKind wanted, Kind kind) {
@@ -84,7 +86,7 @@ private:
         TarnLayer& layer = *at<TarnLayer>(net, offset);
         for (const TarnIndexList* list : {&layer.outputs, &layer.inputs, &layer.constants})
             if (list->count > 1) take(list->value, uint64_t{list->count} * sizeof(Word), Kind::other);
-        for (const uint32_t tensor : entries(net, layer.constants)) take_tensor(tensor);
+        for (const uint32_t tensor : entries(net, layer.constants)) take_tensor(tensor, Kind::tensor);
         if (type.op_type <= 1) {                              // an edge of the net: its tensor is taken for granted
             require((type.op_type ? layer.outputs : layer.inputs).count > 0, tarn_mismatch);
             at<TarnEdgeLayer>(net, offset)->data = nullptr;
@@ -95,32 +97,28 @@ private:
     }
 
     // The piece that holds this place; null: none.
-    const Piece* find(uint32_t place) const {
+    Piece* find(uint32_t place) {
         const auto next = std::upper_bound(pieces.begin(), pieces.end(), place,
                                            [](uint32_t at, const Piece& piece) { return at < piece.offset; });
         return next != pieces.begin() && place - next[-1].offset < next[-1].size ? &next[-1] : nullptr;
     }
-    bool is(uint32_t offset, Kind kind) const {
-        const Piece* const piece = find(offset);
-        return piece && piece->offset == offset && piece->kind == kind;
-    }
-
+    // In the order of execution: one layer writes a tensor, and only later ones read it.
     void check_references() {
         each_layer(net, [&](uint32_t offset) {
             TarnLayer& layer = *at<TarnLayer>(net, offset);
-            for (TarnIndexList* list : {&layer.outputs, &layer.inputs})
-                for (const uint32_t tensor : entries(net, *list)) require(is(tensor, Kind::tensor), tarn_mismatch);
-            for (const uint32_t tensor : entries(net, layer.outputs)) {       // each has one layer that writes it
-                TarnTensor& written = *at<TarnTensor>(net, tensor);
-                if (!written.producer) written.producer = offset;
-                require(written.producer == offset, tarn_mismatch);
+            const auto expect = [&](uint32_t tensor, Kind kind) -> Piece& {
+                Piece* const piece = find(tensor);
+                require(piece && piece->offset == tensor && piece->kind == kind, tarn_mismatch);
+                return *piece;
+            };
+            for (const uint32_t tensor : entries(net, layer.inputs)) expect(tensor, Kind::tensor);
+            for (const uint32_t tensor : entries(net, layer.outputs)) {
+                expect(tensor, Kind::blank_tensor).kind = Kind::tensor;
+                const uint32_t producer = at<TarnTensor>(net, tensor)->producer;
+                require(!producer || producer == offset, tarn_mismatch);
             }
             return 0;
         });
-        for (const uint32_t offset : entries(net, net->tensors)) {
-            const uint32_t producer = at<TarnTensor>(net, offset)->producer;
-            require(!producer || is(producer, Kind::layer), tarn_mismatch);
-        }
         if (!has_scalars) return;
         // A scalar may change a layer's parameters, but no record's references.
         for (const uint32_t place : entries(net, net->scalar_values)) {

@@ -265,6 +265,8 @@ TEST(Model, DamagedRecordsLeadNowhere) {
         {"a layer that comes twice", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},
         {"an output among the inner layers", tarn_mismatch,
          [](TarnNet& n) { std::swap(entries(&n, n.layers)[0], entries(&n, n.outputs)[0]); }},
+        {"a layer before the one that it reads from", tarn_mismatch,
+         [](TarnNet& n) { std::swap(entries(&n, n.layers)[0], entries(&n, n.layers)[1]); }},
         {"a list outside", tarn_mismatch, [](TarnNet& n) { layer(n, 1).inputs.value = n.size - 4; }},
         {"a list as long as the block", tarn_mismatch, [](TarnNet& n) { layer(n, 1).inputs.count = n.size / 4; }},
         {"a layer for a tensor", tarn_mismatch, [](TarnNet& n) { layer(n, 2).inputs.value = entries(&n, n.layers)[0]; }},
