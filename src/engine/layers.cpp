@@ -152,8 +152,7 @@ void tarn_output_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor) {
     if (layer) get_tensor(net, first(net, edge(net, layer).head.inputs), tensor);
 }
 uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count) {
-    tarn_net_reshape(net);
-    return get_dims(net, layer, dims, count);
+    return tarn_net_reshape(net) ? 0 : get_dims(net, layer, dims, count);
 }
 void* tarn_output_host_data(TarnNet* net, uint32_t layer) { return tarn_input_host_data(net, layer); }
 

@@ -54,7 +54,8 @@ void tarn_output_set_align(TarnNet* net, uint32_t layer, const int32_t* align);
 void tarn_output_set_type(TarnNet* net, uint32_t layer, uint32_t type);
 void tarn_output_set_layout(TarnNet* net, uint32_t layer, uint32_t layout);
 void tarn_output_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor);
-uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count);   // of the shapes set last
+// Of the shapes set last; 0: they don't fit the net.
+uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count);
 void* tarn_output_host_data(TarnNet* net, uint32_t layer);
 
 // Visits the layers in the order in which they run; the first status that isn't 0 ends the walk.

@@ -168,6 +168,7 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     Tarn_Net_SetInputData(opened.net, 0, large.data());
     for (const int32_t* dims : {larger, huge, deeper}) {
         Tarn_Net_SetInputShape(opened.net, 0, dims);
+        EXPECT_EQ(Tarn_Net_GetOutputDims(opened.net, 0, nullptr, 0), 0u);
         const int status = Tarn_Net_Forward(opened.net, nullptr);
         EXPECT_NE(status, 0);
         EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), status);      // it fails until somebody changes the shape
