@@ -70,15 +70,7 @@ const TarnDeviceTable cpu_device_table = {
 
 namespace {
 int forward(TarnNet* net, const void* options) {
-    if (!net || !net->workspace || !net->weights) return tarn_no_data;
-    if (has_flag(net, has_extension)) net->options = options;
-    else if (options) return tarn_unsupported;
-    if (const int status = tarn_net_reshape(net)) return status;
-    return each_layer(net, [&](uint32_t layer) {
-        const uint32_t state = at<TarnLayer>(net, layer)->state;
-        const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
-        return kernel ? kernel->run(net, state, layer) : int{tarn_bad_argument};
-    });
+    return net && net->workspace && net->weights ? tarn_net_forward(net, options) : int{tarn_no_data};
 }
 
 void free_workspace(TarnNet* net) {

@@ -156,16 +156,17 @@ uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint3
 }
 void* tarn_output_host_data(TarnNet* net, uint32_t layer) { return tarn_input_host_data(net, layer); }
 
+std::array<const TarnArenaVector*, 3> lists_to_run(const TarnNet* net) {
+    if (has_flag(net, runs_partially)) return {&net->partial_inputs, &net->partial_layers, &net->partial_outputs};
+    return {&net->inputs, &net->layers, &net->outputs};
+}
+
 int tarn_net_shape_all(TarnNet* net) {
-    const auto shape = [&](uint32_t layer) -> int {
+    return each_layer(net, lists_to_run(net), [&](uint32_t layer) -> int {
         const TarnOpTypeDescriptor* const type = tarn_op_type(net, layer);
         if (!type) return tarn_bad_argument;
         return type->shape ? type->shape(net, layer) : 0;
-    };
-    if (!has_flag(net, runs_partially)) return each_layer(net, shape);
-    for (const TarnArenaVector* list : {&net->partial_inputs, &net->partial_layers, &net->partial_outputs})
-        if (const int status = each_layer(net, *list, shape)) return status;
-    return 0;
+    });
 }
 
 int tarn_net_reshape(TarnNet* net) {
@@ -181,7 +182,7 @@ int tarn_net_reshape(TarnNet* net) {
     net->flags = (net->flags & ~(inputs_changed | outputs_changed)) | must_reshape;
 
     if (const int status = tarn_net_shape_all(net)) return status;
-    const int status = each_layer(net, [&](uint32_t layer) -> int {
+    const int status = each_layer(net, lists_to_run(net), [&](uint32_t layer) -> int {
         const uint32_t state = at<TarnLayer>(net, layer)->state;
         const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
         if (!kernel) return tarn_bad_argument;

@@ -1,5 +1,7 @@
 // Tensors and layers of a net, the two kinds of layers at its edges, and how a new input shape travels through it.
 #pragma once
+#include <array>
+
 #include "engine/registry.h"
 
 // 0: the block is full.
@@ -64,11 +66,17 @@ template <class Visit> int each_layer(TarnNet* net, const TarnArenaVector& list,
         if (const int status = visit(layer)) return status;
     return 0;
 }
-template <class Visit> int each_layer(TarnNet* net, Visit&& visit) {
-    for (const TarnArenaVector* list : {&net->inputs, &net->layers, &net->outputs})
+template <class Visit> int each_layer(TarnNet* net, const std::array<const TarnArenaVector*, 3>& lists, Visit&& visit) {
+    for (const TarnArenaVector* list : lists)
         if (const int status = each_layer(net, *list, visit)) return status;
     return 0;
 }
+template <class Visit> int each_layer(TarnNet* net, Visit&& visit) {
+    return each_layer(net, {&net->inputs, &net->layers, &net->outputs}, visit);
+}
+
+// What a run goes through: all layers, or those of a partial plan.
+std::array<const TarnArenaVector*, 3> lists_to_run(const TarnNet* net);
 
 int tarn_net_shape_all(TarnNet* net);
 int tarn_net_reshape(TarnNet* net);      // does nothing while no setting has changed

@@ -60,7 +60,9 @@ int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count
         status = tarn_partial_plan_lists(net, inputs, input_count, outputs, output_count, start, start + area / 4,
                                          start + area / 2);
     }
-    net->flags = status ? net->flags & ~runs_partially : net->flags | runs_partially;
+    // Layers that haven't run lately don't know the latest shapes.
+    net->flags |= runs_partially | must_reshape;
+    if (status) net->flags &= ~runs_partially;
     return status;
 }
 

@@ -135,11 +135,7 @@ int tarn_net_forward_steps(TarnNet* net, const void* options, ForwardCursor* cur
         else if (options) return tarn_unsupported;
         if (const int status = tarn_net_reshape(net)) return status;
     }
-    const bool partial = has_flag(net, runs_partially);
-    const TarnArenaVector* const lists[] = {
-        partial ? &net->partial_inputs : &net->inputs,
-        partial ? &net->partial_layers : &net->layers,
-        partial ? &net->partial_outputs : &net->outputs};
+    const std::array<const TarnArenaVector*, 3> lists = lists_to_run(net);
     for (; list < 3; ++list, next = 0)
         for (; next < lists[list]->size; ++next) {
             const uint32_t layer = entries(net, *lists[list])[next], state = at<TarnLayer>(net, layer)->state;

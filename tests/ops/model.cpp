@@ -116,6 +116,27 @@ TEST(Model, StepsAndPartsEqualTheWholeRun) {
     EXPECT_TRUE(std::equal(last, part.end(), whole.end() - 2 * 10 * 12));
     EXPECT_TRUE(std::all_of(part.begin(), last, [](float v) { return v == -1; }));
 
+    // Shapes that changed under one plan reach the layers of the next.
+    NetBuilder b;
+    const auto x = b.input({1, 1, 8, 8});
+    b.output(b.scale(x, std::vector<float>{2}));
+    b.output(b.conv(x, {.kernel = 3}, std::vector<float>(9, 1)));
+    OpenNet two(b.finish(Backend::cpu));
+    std::vector<float> ones(64, 1), result(64, -1);
+    const uint32_t first = 0, second = 1;
+    const int32_t smaller[] = {1, 1, 4, 4};
+    for (uint32_t i = 0; i < 2; ++i) Tarn_Net_SetOutputData(two.net, i, result.data());
+    Tarn_Net_SetInputData(two.net, 0, ones.data());
+    EXPECT_EQ(Tarn_Net_Forward(two.net, nullptr), 0);
+    ASSERT_EQ(tarn_partial_plan(two.net, &first, 1, &first, 1), 0);
+    Tarn_Net_SetInputShape(two.net, 0, smaller);
+    EXPECT_EQ(tarn_net_forward(two.net, nullptr), 0);
+    std::fill(result.begin(), result.end(), -1);
+    ASSERT_EQ(tarn_partial_plan(two.net, &first, 1, &second, 1), 0);
+    EXPECT_EQ(tarn_net_forward(two.net, nullptr), 0);
+    EXPECT_EQ(std::count(result.begin(), result.end(), 9), 4);
+    EXPECT_EQ(std::count(result.begin(), result.end(), -1), 60);
+
     // A plan that fails leaves whole runs.
     EXPECT_EQ(tarn_partial_plan(opened.net, &input, 1, &wrong, 1), tarn_bad_argument);
     EXPECT_EQ(run_all(opened, net, [&] { return tarn_net_forward(opened.net, nullptr); }), whole);
