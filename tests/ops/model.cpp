@@ -444,6 +444,34 @@ TEST(Model, TakesAndGivesTheCallersLayout) {
     EXPECT_EQ(tripled, (std::vector<float>{3, 6, 9, 12, 15, 18, 21, 24}));
 }
 
+TEST(Model, TakesAndGivesVolumes) {
+    NetBuilder b;
+    b.output(b.input({1, 2, 6, 4}));
+    Blobs model = b.finish(Backend::cpu);
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(model.graph.data());
+    TarnTensor& tensor = *at<TarnTensor>(graph, entries(graph, graph->tensors)[0]);
+    tensor.layout = TarnLayout::ncdhw;
+    tensor.align[1] = 1, tensor.align[4] = 4;                   // as the choice of a kernel leaves it
+    OpenNet opened(model);
+    TarnNet* const n = opened.net;
+    const int32_t dims[] = {1, 2, 2, 3, 2};                     // N, C, H, W, D
+    std::vector<float> channels_last(24), planes(24), result(24);
+    for (int c = 0; c < 2; ++c)
+        for (int i = 0; i < 12; ++i) channels_last[size_t(i * 2 + c)] = planes[size_t(c * 12 + i)] = float(c * 12 + i);
+    Tarn_Net_SetOutputData(n, 0, result.data());
+    Tarn_Net_SetOutputLayout(n, 0, uint32_t(TarnLayout::ncdhw));
+    for (const TarnLayout layout : {TarnLayout::ndhwc, TarnLayout::ncdhw}) {
+        Tarn_Net_SetInputLayout(n, 0, uint32_t(layout));
+        Tarn_Net_SetInputShape(n, 0, dims);
+        Tarn_Net_SetInputData(n, 0, (layout == TarnLayout::ndhwc ? channels_last : planes).data());
+        std::fill(result.begin(), result.end(), -1);
+        EXPECT_EQ(Tarn_Net_Forward(n, nullptr), 0);
+        EXPECT_EQ(result, planes);
+    }
+    Tarn_Net_SetOutputLayout(n, 0, uint32_t(TarnLayout::ndhwc));
+    EXPECT_EQ(Tarn_Net_Forward(n, nullptr), tarn_unsupported);
+}
+
 TEST(Model, ScalarsChangeALayerWhileTheNetLives) {
     NetBuilder b;
     const auto x = b.input({1, 4, 1, 4});
