@@ -40,6 +40,7 @@ public:
         for (size_t i = 1; i < pieces.size(); ++i)
             require(pieces[i - 1].offset + pieces[i - 1].size <= pieces[i].offset, tarn_mismatch);
         check_references();
+        if (has_scalars) check_scalars();
     }
 
 private:
@@ -68,12 +69,11 @@ private:
         require(kind == Kind::blank_tensor || !tensor.producer, tarn_mismatch);
     }
 
-    const TarnRecord& take_record(uint32_t offset, RecordKind wanted, Kind kind) {
+    void take_record(uint32_t offset, RecordKind wanted, Kind kind) {
         require(offset % 8 == 0 && is_inside(offset, sizeof(Word)), tarn_mismatch);
         const TarnRecord* const record = tarn_registry_lookup(net, at<Word>(net, offset));
         require(record && record->kind == wanted, tarn_bad_argument);
         take(offset, record->size, kind);
-        return *record;
     }
 
     void take_layer(uint32_t offset, uint32_t op_type) {
@@ -102,6 +102,7 @@ private:
                                            [](uint32_t at, const Piece& piece) { return at < piece.offset; });
         return next != pieces.begin() && place - next[-1].offset < next[-1].size ? &next[-1] : nullptr;
     }
+
     // In the order of execution: one layer writes a tensor, and only later ones read it.
     void check_references() {
         each_layer(net, [&](uint32_t offset) {
@@ -119,8 +120,10 @@ private:
             }
             return 0;
         });
-        if (!has_scalars) return;
-        // A scalar may change a layer's parameters, but no record's references.
+    }
+
+    // A scalar may change a layer's parameters, but no record's references.
+    void check_scalars() {
         for (const uint32_t place : entries(net, net->scalar_values)) {
             require(is_inside(place, 4), tarn_mismatch);
             const Piece *const piece = find(place), *const end = find(place + 3);

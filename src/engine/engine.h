@@ -10,6 +10,8 @@
 //     status = Tarn_Net_Forward(net, nullptr);
 //     Tarn_Net_Release(net);
 //
+// The graph's memory is aligned to 8 bytes, the workspace to 16, and the weights to 128 if a GPU is to read them.
+//
 // A net is used by one thread at a time. A failed creation leaves nothing behind, and a null net.
 #pragma once
 #include "engine/net_block.h"

@@ -282,7 +282,14 @@ TEST(Model, DamagedRecordsLeadNowhere) {
         return *at<Word>(&n, entries(&n, n.layers)[i] + field);
     };
     static const auto tensor = [](TarnNet& n, const TarnIndexList& list) -> TarnTensor& { return *at<TarnTensor>(&n, list.value); };
+    static const auto add_scalar = [](TarnNet& n, uint32_t place) {       // in the room of a list that is still empty
+        n.scalar_values = {n.partial_inputs.capacity, 1, n.partial_inputs.offset};
+        n.partial_inputs = {};
+        entries(&n, n.scalar_values)[0] = place;
+    };
     const Damage damages[] = {
+        {"nothing: a scalar for a layer's parameter", tarn_ok, [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 32); }},
+        {"a scalar for a layer's inputs", tarn_mismatch, [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 16); }},
         {"a layer outside", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = n.size; }},
         {"a layer that comes twice", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},
         {"an output among the inner layers", tarn_mismatch,
