@@ -1,6 +1,5 @@
 #include "brivex/core.h"
 
-#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +10,7 @@
 
 #include "brivex/brivex.h"
 #include "common/check.h"
+#include "common/log.h"
 #include "platform/log.h"
 
 void qm::printf(uint32_t flags, const char* format, ...) {
@@ -20,15 +20,7 @@ void qm::printf(uint32_t flags, const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
 
-    if (flags & 1) {
-        __android_log_print(log_priority_error, "qm::error", "%s", text);
-        std::fflush(stdout);
-        std::fflush(stderr);
-        std::fputs(text, stderr);
-        std::fflush(stderr);
-        errno = ENOTRECOVERABLE;
-        std::abort();
-    }
+    if (flags & 1) end_process("qm::error", text);
     std::fputs(text, stdout);
     __android_log_print(log_priority_info, "qm::printf", "%s", text);
 }

@@ -20,6 +20,16 @@ void set_log_level(int level) {
     g_perf_enabled = g_dump_enabled = level > 1;
 }
 
+void end_process(const char* tag, const char* text) {
+    __android_log_print(log_priority_error, tag, "%s", text);
+    std::fflush(stdout);
+    std::fflush(stderr);
+    std::fputs(text, stderr);
+    std::fflush(stderr);
+    errno = ENOTRECOVERABLE;
+    std::abort();
+}
+
 void pmx::printf(uint32_t flags, const char* format, ...) {
     char text[16384];
     va_list arguments;
@@ -27,15 +37,7 @@ void pmx::printf(uint32_t flags, const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
 
-    if (flags & 1) {   // without the mutex: whoever holds it may be the one that fails
-        __android_log_print(log_priority_error, log_tag, "%s", text);
-        std::fflush(stdout);
-        std::fflush(stderr);
-        std::fputs(text, stderr);
-        std::fflush(stderr);
-        errno = ENOTRECOVERABLE;
-        std::abort();
-    }
+    if (flags & 1) end_process(log_tag, text);   // without the mutex: whoever holds it may be the one that fails
     const std::lock_guard lock(g_log_mutex);
     std::printf("\033[0;35m%s\033[m\n", text);
     __android_log_print(log_priority_info, log_tag, "%s", text);

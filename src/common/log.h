@@ -25,6 +25,9 @@ namespace pmx {
 void printf(uint32_t flags, const char* format, ...) __attribute__((format(printf, 2, 3)));
 }
 
+// Writes a last line to the log and to standard error, and aborts.
+[[noreturn]] void end_process(const char* tag, const char* text);
+
 void log_info(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // A macro, so that the arguments of a line that isn't printed aren't worked out either.
