@@ -53,6 +53,9 @@ void ev_from_exposure(Frames& frames) {
         frames[i].ev = std::log2(exposure(frames[i]) / most);
         log_at(1, "input[%02d] EV:%9.6f", int(i), double(frames[i].ev));
     }
+    // The caller's EVs are whole numbers here, and exposures within a step of one another aren't in order yet.
+    const auto falls = [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev - b.ev > same_exposure; };
+    if (std::ranges::adjacent_find(frames, falls) != frames.end()) std::ranges::stable_sort(frames, {}, &_tag_RAWImage::ev);
 }
 
 void drop_faces_outside(faceInfo& faces, cv::Size frame) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "common/settings.h"
 #include "dkr/correct_image.h"
 #include "dkr/preprocess.h"
@@ -19,6 +21,7 @@ struct Burst {
         for (size_t i = 0; i < ev.size(); ++i) {
             frames.push_back(burst.raw(i));
             frames.back().luxIndex = int(i);
+            frames.back().ev = std::trunc(ev[i]);
         }
         setup.camerastate = 2;
         setup.ai_workmode = 1;
@@ -57,6 +60,8 @@ TEST(Preprocess, SortsABurstByExposure) {
         {{-4, -2, 0, 0}, ok, {0, 1, 2, 3}, 2, 3},
         {{0, -4, 0, -2, 0}, ok, {1, 3, 2, 4, 0}, 3, 3},          // next to the second-darkest first
         {{0, 0, -2, -2.2f, -4}, ok, {4, 3, 2, 1, 0}, 2, 3},       // one level for both of them
+        {{0.5f, 0.5f, 0, -0.5f}, ok, {3, 2, 1, 0}, 2, 3},         // within one step
+        {{-0.7f, 0, 0, -1.4f}, ok, {3, 0, 2, 1}, 2, 3},
         {{0, 0, 0, -4}, bad_argument, {3, 2, 1, 0}, 0, 0},
         {{0, 0, -2, -4, -6}, bad_argument, {4, 3, 2, 1, 0}, 0, 0},
         {{0, -2, -4}, bad_argument, {2, 1, 0}, 0, 0},
