@@ -159,8 +159,7 @@ int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImag
         require(context->pipeline, not_set_up);
         dump_raw_info(*context, faces, scene_mode);
         const int status = guarded([&] { return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data}); });
-        std::ranges::fill(context->added, false);
-        for (Buffer<uint16_t>& copy : context->copies) copy = {};
+        context->end_burst();
         return status;
     });
 }
@@ -188,6 +187,7 @@ int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInput
 int NOR_VRL_PostProcess(VrlContext* context) {
     return one_at_a_time([&] {
         require(context, bad_argument);
+        context->end_burst();
         return context->release_pipeline();
     });
 }

@@ -2,6 +2,8 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
+
 WorkBuffer::WorkBuffer(size_t size) : size_(size) {
     void* const mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     require(mapping != MAP_FAILED, no_memory);
@@ -16,6 +18,11 @@ int VrlContext::release_pipeline() {
     const int status = pipeline ? Tenebra_Uninit(std::exchange(pipeline, nullptr)) : nothing_to_do;
     MMemMgrDestroy(std::exchange(mem_mgr, nullptr));
     return status;
+}
+
+void VrlContext::end_burst() {
+    std::ranges::fill(added, false);
+    for (Buffer<uint16_t>& copy : copies) copy = {};
 }
 
 int32_t picture_height(int32_t width, int32_t height) {

@@ -46,6 +46,7 @@ struct VrlContext {
 
     ~VrlContext() { release_pipeline(); }
     int release_pipeline();
+    void end_burst();                          // forgets its frames, which are the caller's
 
     static void* operator new(size_t size) {
         void* const block = MMemAlloc(nullptr, size);

@@ -71,6 +71,18 @@ TEST(Intake, AFrameAddedTwiceIsCopiedOnce) {
     EXPECT_EQ(host::blocks_held(), held);
 }
 
+TEST(Intake, FramesOfAnAbandonedBurstAreForgotten) {
+    NightBurst burst = shoot({.size = {64, 48}});
+    Camera camera(burst.options.size);
+    VrlInputImages images = burst.images();
+    for (images.frame_index = 0; images.frame_index < 3; ++images.frame_index)
+        EXPECT_EQ(NOR_VRL_AddOneInputInfo(camera.handle, &burst.info[0], &images), ok);
+    EXPECT_EQ(NOR_VRL_PostProcess(camera.handle), ok);       // the caller's frames may be gone from here on
+    EXPECT_EQ(NOR_VRL_PreProcess(camera.handle), ok);
+    __tag_rect crop;
+    EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &images, nullptr, 0, &crop, nullptr, nullptr), nothing_to_do);
+}
+
 TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
     char folder[] = "/tmp/infoXXXXXX";
     ASSERT_TRUE(mkdtemp(folder));
