@@ -85,6 +85,14 @@ TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
     unsetenv("vendor.norvale.vrl_isHardCopy");
 }
 
+TEST(BadCalls, TheLogSaysWhatWasWrongWithABurst) {
+    Calls calls(shoot({.size = {64, 48}}));
+    calls.left_out = 3;
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(calls.make(Camera(calls.burst.options.size).handle), bad_argument);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("a frame of the burst is missing!"), std::string::npos);
+}
+
 TEST(BadCalls, EachFunctionSaysWhatItMisses) {
     Calls calls(shoot({.size = {64, 48}, .depth = 12}));
     VrlInputInfo& info = calls.burst.info[0];
