@@ -2,7 +2,7 @@
  * Norvale Vesperine: a burst of RAW Bayer frames of a dark scene in, one clean RAW frame out.
  *
  *     VrlContext* camera = NULL;
- *     NOR_VRL_Init(&camera, 1, width, height);          // 1: the camera mode; it picks the tuning of a phone
+ *     NOR_VRL_Init(&camera, 1, width, height);          // 1: the camera mode
  *     NOR_VRL_PreProcess(camera);
  *     for (int i = 0; i < count; ++i) {                 // any number of bursts on one handle
  *         images.frame_index = i;
@@ -12,14 +12,19 @@
  *     NOR_VRL_PostProcess(camera);
  *     NOR_VRL_Uninit(&camera);
  *
- * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. All frames and
- * the output have one size, with even sides, and one format. The pipeline works on the caller's frames in place; they
- * stay valid until NOR_VRL_Process returns, and hold anything afterwards. In the result black is 0, lens shading is
- * taken out, and the digital gain is in the samples. NOR_VRL_CorrectImage does so for a single frame, in place.
+ * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. Take the darker
+ * ones with less gain before you shorten the shutter: brightened noise passes for motion, and where something moves
+ * the result comes from one of them alone. All frames and the output have one size, with even sides, and one format.
+ *
+ * The pipeline works on the caller's frames in place; they stay valid until NOR_VRL_Process returns, and hold anything
+ * afterwards. Whatever its status, the burst is over then. NOR_VRL_PostProcess drops one that was only begun.
+ *
+ * In the result black is 0, lens shading is taken out, and the digital gain is in the samples; white balance isn't.
+ * NOR_VRL_CorrectImage does so for a single frame, in place.
  *
  * A handle serves one caller at a time, and handles wait for one another. Every call answers with a status:
  * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory or another failure inside,
- * 5 the handle isn't set up for this call, 6 cancelled by the caller.
+ * 5 the handle isn't set up for this call, 6 cancelled by the caller. The log says what was wrong with a burst.
  */
 #ifndef NORVALE_VRL_H
 #define NORVALE_VRL_H
@@ -53,12 +58,12 @@ typedef struct __tag_rect {
 
 /* The frames of a burst, or, with image 0 alone, the output. */
 typedef struct VrlInputImages {
-    uint32_t camera_state;
+    uint32_t camera_state; /* for debug files only */
     int32_t frame_index; /* the frame that this call adds */
     int32_t frame_count; /* 1 .. 20 */
     KVIMOFFSCREEN images[VRL_MAX_FRAMES];
-    float ev[VRL_MAX_FRAMES]; /* exposure of each frame against a normal one; whole steps sort the burst */
-    int32_t frame_flag[VRL_MAX_FRAMES];
+    float ev[VRL_MAX_FRAMES]; /* exposure of each frame against a normal one */
+    int32_t frame_flag[VRL_MAX_FRAMES]; /* not used */
 } VrlInputImages;
 
 /* How one frame was taken. */
@@ -67,39 +72,41 @@ typedef struct VrlInputInfo {
     int32_t reserved_b[4];
     int32_t blackLevel[4]; /* order: R, Gr, Gb, B; 0 stands for the usual level of the bit depth */
     float channelGain[4];  /* white balance of each site of the 2 x 2 cell, row by row */
-    float shutter;
-    float sensorGain;
-    float ispGain;
-    int32_t luxIndex;
-    int32_t expIndex;
-    float adrc_gain;
+    float shutter;         /* in any unit. The exposure is shutter * sensorGain * ispGain */
+    float sensorGain;      /* in the samples already */
+    float ispGain;         /* digital, not in the samples yet */
+    int32_t luxIndex;      /* higher in the dark */
+    int32_t expIndex;      /* for debug files only */
+    float adrc_gain;       /* 1: none. With the other two it picks the tuning */
     int64_t bEnableLSC; /* 1: a burst needs it. Without lens shading, the table begins with a gain below 0.1 */
-    int32_t nLscChannelLength[4];
+    int32_t nLscChannelLength[4]; /* for debug files only */
     float flscTable[4][VRL_LSC_CELLS]; /* lens shading: 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
 } VrlInputInfo;
 
+/* In px of the frames. The first four count, but none when one of them reaches beyond the frame. */
 typedef struct VrlFaceInput {
     int32_t count;
     __tag_rect* rects;
     int32_t rotation; /* degrees, of all faces */
 } VrlFaceInput;
 
-/* Look of the result. Without one (or without the magic word) the library picks its own by gain. */
+/* Look of the result. Without one (or without the magic word) the library picks its own by gain. A block of zeros isn't
+ * that: it gives all noise back that the network took out. */
 typedef struct VrlTuningBlock {
     uint32_t magic; /* VRL_TUNING_MAGIC */
     int32_t reserved[2];
-    int32_t bright_ness;
-    int32_t curve_shadow;
-    int32_t curve_mid;
-    int32_t curve_highlight;
+    int32_t bright_ness;           /* -100 .. 100, as are the next four; 0: none */
+    int32_t curve_shadow;          /* darkens highlights */
+    int32_t curve_mid;             /* lifts mid tones */
+    int32_t curve_highlight;       /* brightens highlights */
     int32_t curve_contrast;
-    int32_t tone_contrast;
-    int32_t tone_length;
-    int32_t ai_intensity;          /* 0 .. 100 */
-    int32_t ai_portrait_intensity; /* 0 .. 100 */
+    int32_t tone_contrast;         /* 0 .. 100, of the lifted shadows */
+    int32_t tone_length;           /* how far shadows are lifted: 0 not at all, 9 usual, 50 the darkest 3.8 times */
+    int32_t ai_intensity;          /* 0 .. 100: how much of the denoising stays */
+    int32_t ai_portrait_intensity; /* the same for people */
     int32_t sharpness;             /* 0 .. 107; 0: none */
-    int32_t fEVBase;               /* hundredths */
-    int32_t lPortraitBright;
+    int32_t fEVBase;               /* not used */
+    int32_t lPortraitBright;       /* 0 .. 100: how far people are brightened */
 } VrlTuningBlock;
 #define VRL_TUNING_MAGIC 0xACFA0000u
 
@@ -116,12 +123,20 @@ typedef struct VrlContext VrlContext;
  * It may be called from a worker thread as well as from the caller's own.
  *
  * user_data isn't opaque: its third pointer-sized word must be null or point to at least 24 bytes. When it
- * isn't null, the library replaces it by the address of the index of the reference frame. */
+ * isn't null, the library replaces it by the address of the index of the reference frame, the one that the result is
+ * aligned with; it is there as long as the handle. */
 typedef int (*VrlCancelCallback)(int32_t progress, void* reserved, void* user_data);
 
+/* The camera mode is 1 or above. Some phones have a number of their own, with a tuning for their sensor.
+ * Release the handle even when the status isn't 0.
+ *
+ * Where width * height is a multiple of 2048 but the width none of 64, as in 4080 x 3072, sensors deliver 8 rows more
+ * than the picture has: the last 8 rows of frames aren't read, and those of the output aren't written. */
 NOR_VRL_API int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height);
 NOR_VRL_API int NOR_VRL_PreProcess(VrlContext* context);
 NOR_VRL_API int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images);
+/* faces, tuning and cancel_callback may be null. Image 0 of the output says where the result goes. crop receives the
+ * part of it that all frames show, or all of it when the status isn't 0. scene_mode is for debug files only. */
 NOR_VRL_API int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output,
                                 const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
                                 VrlCancelCallback cancel_callback, void* cancel_user_data);
