@@ -4,7 +4,7 @@
 #include "isp/nlm_denoise.h"
 #include "support/night_burst.h"
 
-#ifdef HAVE_OPENCV_PHOTO
+#ifdef WITH_OPENCV_PHOTO
 #include <opencv2/photo.hpp>
 #endif
 
@@ -13,7 +13,7 @@ int main() {
     cv::Mat1w out = frame.clone(), spare = frame.clone(), planes(2 * frame.rows, frame.cols / 2);
     const auto ours = [&] { NLMRawDenoise(out, spare, 14); };
     compare("non-local means, 12 megapixels", ours, "copying the frame", [&] { frame.copyTo(spare); });
-#ifdef HAVE_OPENCV_PHOTO
+#ifdef WITH_OPENCV_PHOTO
     const auto theirs = [&] {
         split_bayer(frame, planes);
         for (int i = 0; i < 4; ++i) {
