@@ -6,6 +6,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "common/parallel.h"
+#include "common/view.h"
 #include "norvale_vrl.h"
 
 static_assert(sizeof(KVIMOFFSCREEN) == 64 && offsetof(KVIMOFFSCREEN, pu8Plane) == 16);
@@ -44,8 +46,9 @@ inline cv::Mat samples(const _tag_RAWImage& frame) {
 
 // Between frames of one size.
 inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
-    cv::Mat copy = samples(to);
-    samples(from).copyTo(copy);
+    const In16 in = samples(from);
+    const Out16 out = samples(to);
+    parallel_rows(in.rows, [&](int y) { std::ranges::copy(in.row(y), out.row(y).begin()); });
 }
 
 // Leaves of a rectangle what lies in the other one too.

@@ -207,10 +207,12 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     HDRArray.assign(working.begin(), working.begin() + levels - 1);
     HDRArray.push_back(MFArray[0]);
     for (int i = 0; i < (setup.ai_workmode == 1 ? 2 : 1); ++i) {
-        _tag_RAWImage& frame = HDRArray[size_t(levels - 1 - i)];
-        samples(frame).copyTo(burst.copies[i]);
-        frame.data = burst.copies[i].ptr<uint16_t>();
-        frame.pitch = int32_t(burst.copies[i].step[0]);
+        _tag_RAWImage &frame = HDRArray[size_t(levels - 1 - i)], original = frame;
+        cv::Mat& copy = burst.copies[i];
+        copy.create(height, width, CV_16UC1);
+        frame.data = copy.ptr<uint16_t>();
+        frame.pitch = int32_t(copy.step[0]);
+        copy_samples(original, frame);
     }
     return ok;
 }
