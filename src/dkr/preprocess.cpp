@@ -184,13 +184,11 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
     Frames& MFArray = burst.MFArray;
     MFArray.assign(working.end() - merged, working.end());
-    int reference = 0;
-    if (mode.selects_by_faces ? setup.faces.count < 2 : !joined) {
-        const int range = std::min(merged, mode.reference_range), keep = mode.keeps_blurred ? merged : merged - 2;
-        log_at(2, "frame selec_range=%d", range);
-        log_at(2, "kick off min blur frame num=%d", keep);
-        reference = select_frames(MFArray, range, keep, setup.faces);
-    }
+    const int range = std::min(merged, mode.reference_range), keep = mode.keeps_blurred ? merged : merged - 2;
+    log_at(2, "frame selec_range=%d", range);
+    log_at(2, "kick off min blur frame num=%d", keep);
+    const bool selects = mode.selects_by_faces ? setup.faces.count < 2 : !joined;
+    const int reference = selects ? select_frames(MFArray, range, keep, setup.faces) : 0;
     MFArray.resize(std::min(MFArray.size(), most_merged));
     perf_timer_step(&timer, "select_frames");
     log_at(2, "valid_mf_frames=%d", int(MFArray.size()));
