@@ -26,5 +26,5 @@ void VrlContext::end_burst() {
 }
 
 int32_t picture_height(int32_t width, int32_t height) {
-    return int64_t{width} * height % 2048 == 0 && width % 64 != 0 ? height - 8 : height;
+    return height > 8 && int64_t{width} * height % 2048 == 0 && width % 64 != 0 ? height - 8 : height;
 }

@@ -43,6 +43,7 @@ const BadCalls bad_bursts[] = {
     {"no frame count", bad_argument, [](Calls& c) { c.images.frame_count = 0; }},
     {"a frame is missing", bad_argument, [](Calls& c) { c.left_out = 3; }},
     {"another size", bad_argument, [](Calls& c) { c.images.images[2].i32Width -= 2; }},
+    {"a height below 0", bad_argument, [](Calls& c) { c.images.images[3].i32Height = std::numeric_limits<int>::min(); --c.images.images[3].i32Width; }},
     {"an output of another size", bad_argument, [](Calls& c) { c.output.images[0].i32Height += 2; }},
     {"another pattern", bad_argument, [](Calls& c) { c.images.images[4].u32PixelArrayFormat += 1; }},
     {"an output of another depth", bad_argument, [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3337; }},
