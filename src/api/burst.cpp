@@ -11,11 +11,6 @@
 namespace {
 constexpr int grid = 17;   // cells on each side of the lens-shading table
 
-struct RawFormat {
-    int32_t depth = 0, pattern = 0;   // RGGB where the code isn't one
-    explicit RawFormat(uint32_t code) { parse_raw_format(code, &depth, &pattern); }
-};
-
 // Status 2 stands for many mistakes: the log says which one it was.
 void expect(bool holds, const char* otherwise) {
     if (holds) return;

@@ -74,8 +74,7 @@ void dump_raw_info(const VrlContext& context, const VrlFaceInput* faces, int32_t
 
     text("Norvale Vesperine Algorithm\r\n");
     const uint32_t format = burst.images[0].u32PixelArrayFormat;
-    int32_t depth = 0, pattern = 0;
-    parse_raw_format(format, &depth, &pattern);
+    const int pattern = RawFormat(format).pattern;
     for (int i = 0; i < burst.frame_count; ++i) {
         const VrlInputInfo& info = context.frame_infos[i];
         if (i) text("\r\n");

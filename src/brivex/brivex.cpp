@@ -7,6 +7,7 @@
 #include "brivex/tone.h"
 #include "brivex/work.h"
 #include "common/check.h"
+#include "common/raw_format.h"
 
 namespace {
 void* brivex_mem_alloc(void* handle, size_t size) { return MMemAlloc(static_cast<MemMgrHandle>(handle), size); }
@@ -15,10 +16,7 @@ int brivex_mem_free(void* handle, void* block) {
     return 0;
 }
 
-cv::Mat whole(const KVIMOFFSCREEN& image) {
-    const size_t step = image.i32Pitch[0] ? size_t(image.i32Pitch[0]) : size_t(cv::Mat::AUTO_STEP);
-    return {image.i32Height, image.i32Width, CV_16SC1, image.pu8Plane[0], step};
-}
+cv::Mat whole(const KVIMOFFSCREEN& image) { return retyped(samples(image), CV_16SC1); }
 
 cv::Mat brivex_frame_view(const KVIMOFFSCREEN& image, const __tag_rect& crop) {
     return whole(image)({crop.top, crop.bottom}, {crop.left, crop.right});

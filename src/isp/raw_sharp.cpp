@@ -5,17 +5,10 @@
 #include "isp/sharp_tile.h"
 #include "isp/tiles.h"
 
-namespace {
-Out16 samples(const KVIMOFFSCREEN& raw) {
-    return {reinterpret_cast<uint16_t*>(raw.pu8Plane[0]), raw.i32Height, raw.i32Width, raw.i32Pitch[0] / 2};
-}
-}
-
 int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const SharpSettings& settings) {
     return guarded([&] {
         const int32_t width = source->i32Width, height = source->i32Height;
-        int32_t bits = 0, pattern = 0;
-        parse_raw_format(source->u32PixelArrayFormat, &bits, &pattern);
+        const auto [bits, pattern] = RawFormat(source->u32PixelArrayFormat);
         require(bits == 10 || bits == 12 || bits == 14, unsupported_format);
         require(width >= sharp_side && height >= sharp_side && width % 2 == 0 && height % 2 == 0, bad_argument);
         require(destination->i32Width == width && destination->i32Height == height &&
