@@ -3,6 +3,7 @@
 //     parallel_rows(out.rows, [&](int y) { ... });
 //     parallel_bands(out.rows, [&](int from, int to) { Scratch s; for (int y = from; y < to; ++y) ... });
 //     parallel_strips(out.rows, [&](int from, int to) { cv::Mat rows_of_scratch; ... });
+//     copy_rows(in, out);
 //
 // The result never depends on how the rows are spread. Only one caller at a time gets helpers from OpenCV's pool:
 // a second one, from another thread, works through its rows alone.
@@ -42,6 +43,11 @@ template <class Body> void parallel_rows(int rows, Body&& body) {
     parallel_bands(rows, [&](int from, int to) {
         for (int y = from; y < to; ++y) body(y);
     });
+}
+
+// Samples of a view to another one of its size.
+template <class From, class To> void copy_rows(const From& from, const To& to) {
+    parallel_rows(from.rows, [&](int y) { std::ranges::copy(from.row(y), to.row(y).begin()); });
 }
 
 // From an even row, and so few rows that images of them stay in the cache from one step to the next.

@@ -46,9 +46,7 @@ inline cv::Mat samples(const _tag_RAWImage& frame) {
 
 // Between frames of one size.
 inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
-    const In16 in = samples(from);
-    const Out16 out = samples(to);
-    parallel_rows(in.rows, [&](int y) { std::ranges::copy(in.row(y), out.row(y).begin()); });
+    copy_rows(In16(samples(from)), Out16(samples(to)));
 }
 
 // Leaves of a rectangle what lies in the other one too.

@@ -71,8 +71,7 @@ int NLMRawDenoise(Out16 source, Out16 destination, int bits) {
         const cv::Mat1b mask(source.rows / 16 * 2, source.cols / 16 * 2, uint8_t(255));
         return Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, source, destination, bits, mask, noise, {0, 0, 0, 0});
     });
-    if (status == ok)
-        parallel_rows(source.rows, [&](int y) { std::ranges::copy(destination.row(y), source.row(y).begin()); });
+    if (status == ok) copy_rows(destination, source);
     perf_timer_step(&timer, "Multi_Layer_Single_Frame_Denoise_MultiThread");
     return status;
 }

@@ -23,8 +23,9 @@ int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* d
         Buffer<uint16_t> copy;
         if (source->pu8Plane[0] == destination->pu8Plane[0]) {
             copy = {memory, size_t(width) * size_t(height)};
-            parallel_rows(height, [&](int y) { std::ranges::copy(in.row(y), copy.data() + ptrdiff_t(y) * width); });
-            in = {copy.data(), height, width};
+            const Out16 before(copy.data(), height, width);
+            copy_rows(in, before);
+            in = before;
         }
         const SharpFrame frame = {in, samples(*destination), bits, settings, tables[0]};
         const int cols = (width + sharp_side - 1) / sharp_side, rows = (height + sharp_side - 1) / sharp_side;

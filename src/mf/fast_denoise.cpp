@@ -6,7 +6,7 @@
 
 int fastRawDenoise(OutS16 image, OutS16 reference, float strength, int bits, _tag_NOR_BAYER_PATITEMN pattern) {
     INVARIANT(reference.size() == image.size());
-    parallel_rows(image.rows, [&](int y) { std::ranges::copy(image.row(y), reference.row(y).begin()); });
+    copy_rows(image, reference);
 
     const int32_t strength_q8 = to_int(strength * 256), most = (1 << bits) - 1;
     const int site = site_of(pattern, channel_gr), green = row_of(site) ^ column_of(site);   // parity of y + x
