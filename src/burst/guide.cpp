@@ -6,6 +6,7 @@
 #include "common/bayer_planes.h"
 #include "common/box_mean.h"
 #include "common/fixed_point.h"
+#include "common/soft_threshold.h"
 
 namespace {
 template <class T> T median(T a, T b, T c) { return std::min(std::max(a, b), std::max(std::min(a, b), c)); }
@@ -58,8 +59,7 @@ void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 m
             const int of_green = larger(difference(green), difference(3 - green));
             const int of_other = larger(difference(other), difference(3 - other));
             const int d = std::abs(of_other) - std::abs(of_green) > 10 ? of_other : of_green;
-            const int cored = d > threshold ? d - threshold : d < -threshold ? d + threshold : 0;
-            map(y, x) = uint8_t(std::clamp(128 + (cored >> 1), 113, 143));
+            map(y, x) = uint8_t(std::clamp(128 + (soft_threshold(d, threshold) >> 1), 113, 143));
         }
 }
 

@@ -2,7 +2,7 @@
 
 #include "common/fixed_point.h"
 #include "common/parallel.h"
-#include "mf/soft_threshold.h"
+#include "common/soft_threshold.h"
 
 int fastRawDenoise(OutS16 image, OutS16 reference, float strength, int bits, _tag_NOR_BAYER_PATITEMN pattern) {
     INVARIANT(reference.size() == image.size());

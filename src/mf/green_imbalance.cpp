@@ -1,8 +1,8 @@
 #include "mf/green_imbalance.h"
 
 #include "common/parallel.h"
+#include "common/soft_threshold.h"
 #include "common/view.h"
-#include "mf/soft_threshold.h"
 
 namespace {
 int diagonals(const int16_t* g, ptrdiff_t pitch) { return g[-pitch - 1] + g[-pitch + 1] + g[pitch - 1] + g[pitch + 1]; }

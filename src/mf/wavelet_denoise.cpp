@@ -3,7 +3,7 @@
 #include "common/bayer_planes.h"
 #include "common/fixed_point.h"
 #include "common/log.h"
-#include "mf/soft_threshold.h"
+#include "common/soft_threshold.h"
 
 namespace {
 // In samples of a colour plane. Tiles overlap by what the finest scales smear in from their borders.
