@@ -62,7 +62,7 @@ void raw_dro_downsample(const cv::Mat& image, cv::Mat& displayed, cv::Mat& linea
     INVARIANT(width >= 4 * thumb_w && height >= 4 * thumb_h);
     const OutS16 shown = displayed, light = linear;
     each_block<Green::halved_pairs>(In16(image), displayed.size(), bayer, [&](int y, int x, const BlockSums& sums) {
-        const int32_t level = std::clamp((sums.r + sums.g + sums.b + 5 * std::max({sums.r, sums.g, sums.b})) >> shift, 0, 4095);
+        const int32_t level = sums.luminance(shift);
         light(y, x) = int16_t(level);
         shown(y, x) = int16_t(preview_gamma_lut[size_t(level >> 2)] >> 4);
     });

@@ -80,9 +80,7 @@ int raw_downsample_fix_for_dro(const cv::Mat& src, cv::Mat& thumb, _tag_NOR_BAYE
     INVARIANT(width >= 4 * thumb_w && height >= 4 * thumb_h);
     const Out16 out = thumb;
     each_block<Green::halved_pairs>(In16(src), thumb.size(), pattern, [&](int y, int x, const BlockSums& sums) {
-        const int32_t luminance = sums.r + sums.g + sums.b + 5 * std::max({sums.r, sums.g, sums.b});
-        const int32_t level = std::clamp(luminance >> (bits - 7), 0, 4095);
-        out(y, x) = uint16_t(preview_gamma_lut[size_t(level >> 2)] >> 4);
+        out(y, x) = uint16_t(preview_gamma_lut[size_t(sums.luminance(bits - 7) >> 2)] >> 4);
     });
     return 0;
 }

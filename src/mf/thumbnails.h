@@ -5,6 +5,8 @@
 //     const float neutral[] = {1, 1, 1};
 //     spit_raw_bgr_down4(raw, preview, plain, neutral, QBP_RGGB, 1.0f, 0, 14, false);
 #pragma once
+#include <algorithm>
+
 #include <opencv2/core.hpp>
 
 #include "common/bayer.h"
@@ -30,6 +32,9 @@ void cvtColorBGR2Max(const cv::Mat& src, cv::Mat& dst);
 // The loop under them: sums of each colour over a block of 4 x 4 samples.
 struct BlockSums {
     int32_t r, g, b;
+
+    // As the dynamic-range optimisation sees it, 12 bits: it leans towards the brightest colour. Takes halved pairs.
+    int32_t luminance(int shift) const { return std::clamp((r + g + b + 5 * std::max({r, g, b})) >> shift, 0, 4095); }
 };
 enum class Green { sum, halved_pairs };   // all eight samples, or (Gr + Gb) >> 1 of each cell
 
