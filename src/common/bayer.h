@@ -32,11 +32,12 @@ static_assert([] {
 constexpr bool is_bayer_pattern(int pattern) { return pattern >= 0 && pattern < 4; }
 constexpr int site_of(int pattern, Channel channel) { return bayer_sites[size_t(pattern)][size_t(channel)]; }
 constexpr Channel channel_at(int pattern, int site) { return Channel(bayer_sites[size_t(pattern)][size_t(site)]); }
+constexpr int colour_of(Channel channel) { return (channel + 1) / 2; }   // a place in R, G, B
 constexpr int row_of(int site) { return site >> 1; }
 constexpr int column_of(int site) { return site & 1; }
 
 // A value for each of R, G and B, spread over the sites; other patterns leave the cell as it is.
 inline void awb_gains_to_bayer(const float* rgb, float* cell, _tag_NOR_BAYER_PATITEMN pattern) {
     if (!is_bayer_pattern(pattern)) return;
-    for (int site = 0; site < 4; ++site) cell[site] = rgb[(channel_at(pattern, site) + 1) / 2];
+    for (int site = 0; site < 4; ++site) cell[site] = rgb[colour_of(channel_at(pattern, site))];
 }

@@ -115,7 +115,7 @@ SharpTables::SharpTables(const SharpSettings& s, int pattern, const LumaWeights&
         black[site] = int32_t(s.black_level[site]);
         grey_gain[site] = to_int(512 / gain + 0.5f);
         limit[site] = to_int(150 / gain + 0.5f);
-        const int colour = (channel_at(pattern, site) + 1) / 2;
+        const int colour = colour_of(channel_at(pattern, site));
         const uint32_t weight = colour == 0 ? weights.r : colour == 1 ? weights.g : weights.b;
         for (int v = 0; v < 4096; ++v)
             luma[site][v] = weight * to_int<uint32_t>(std::min(gain * float(v - black[site]), white) * 512 + 0.5f);

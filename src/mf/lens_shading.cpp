@@ -76,7 +76,7 @@ void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pa
     if (!is_bayer_pattern(pattern)) pattern = QBP_RGGB;
     for (const Channel c : {channel_r, channel_gr, channel_gb, channel_b}) {
         const Out16 plane = planes[size_t(site_of(pattern, c))];
-        const float gain = gains[(c + 1) / 2];
+        const float gain = gains[colour_of(c)];
         if (lsc.bEnableLSC) {
             const float* const table = lsc.flscTable[c == channel_gb ? channel_gr : c];   // both greens share one grid
             std::vector<uint16_t> grid;

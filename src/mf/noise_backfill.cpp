@@ -33,7 +33,7 @@ int backfill_raw_nosie(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised
     if (!known_pattern(noisy.bayer)) return 0;
     int32_t gain[4];   // of each site
     for (int site = 0; site < 4; ++site)
-        gain[site] = gain_q10(denoise_intensity, noisy.awbGain[(channel_at(noisy.bayer, site) + 1) / 2]);
+        gain[site] = gain_q10(denoise_intensity, noisy.awbGain[colour_of(channel_at(noisy.bayer, site))]);
 
     const InS16 from = samples(noisy);
     const OutS16 out = samples(denoised);

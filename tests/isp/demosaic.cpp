@@ -11,7 +11,7 @@ cv::Mat flat_mosaic(int pattern) {
     cv::Mat raw(12, 16, CV_16SC1);
     for (int y = 0; y < raw.rows; ++y)
         for (int x = 0; x < raw.cols; ++x)
-            raw.at<int16_t>(y, x) = int16_t(levels[(channel_at(pattern, 2 * (y & 1) + (x & 1)) + 1) / 2]);
+            raw.at<int16_t>(y, x) = int16_t(levels[colour_of(channel_at(pattern, 2 * (y & 1) + (x & 1)))]);
     return raw;
 }
 }

@@ -103,7 +103,7 @@ void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int bl
         std::mt19937 random(seed * 65537 + unsigned(y));
         std::normal_distribution<float> normal;
         for (int x = 0; x < clean.cols; ++x) {
-            const int colour = (channel_at(options.pattern, 2 * (y & 1) + (x & 1)) + 1) / 2;
+            const int colour = colour_of(channel_at(options.pattern, 2 * (y & 1) + (x & 1)));
             const float lens = shading_gain(options, (x + 0.5) / clean.cols, (y + 0.5) / clean.rows);
             const float light = std::max(seen(y, x)[colour], 0.0f) * exposure / lens / white_balance[colour];
             const float noise = normal(random) * std::sqrt(light * electrons + read_noise * read_noise) / electrons;
