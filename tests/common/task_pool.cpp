@@ -1,8 +1,11 @@
 #include "common/task_pool.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -12,9 +15,20 @@ void* count(void* counter) {
     return nullptr;
 }
 
-// Holds its worker until it is let go.
-void* hold(void* go) {
-    static_cast<std::atomic<bool>*>(go)->wait(false);
+// Holds workers until it is opened.
+struct Gate {
+    std::atomic<bool> reached = false, is_open = false;
+
+    void open() {
+        is_open = true;
+        is_open.notify_all();
+    }
+};
+void* hold(void* gate) {
+    Gate& here = *static_cast<Gate*>(gate);
+    here.reached = true;
+    here.reached.notify_all();
+    here.is_open.wait(false);
     return nullptr;
 }
 }
@@ -23,10 +37,10 @@ TEST(TaskPool, RunsEveryTaskThoughItsQueueIsFullAtTimes) {
     TaskPool* const pool = TaskPool_Create(nullptr, 4);
     ASSERT_TRUE(pool);
     const int workers = TaskPool_WorkerCount(pool);
-    std::atomic<bool> go = false;
+    Gate gate;
     std::atomic<int> done = 0;
     std::vector<int> held, tasks;
-    for (int i = 0; i < workers; ++i) held.push_back(TaskPool_Submit(pool, hold, &go));
+    for (int i = 0; i < workers; ++i) held.push_back(TaskPool_Submit(pool, hold, &gate));
     bool was_full = false;
     while (tasks.size() < 100) {
         const int task = TaskPool_Submit(pool, count, &done);
@@ -36,8 +50,7 @@ TEST(TaskPool, RunsEveryTaskThoughItsQueueIsFullAtTimes) {
         }
         ASSERT_EQ(task, -4);
         was_full = true;
-        go = true;
-        go.notify_all();
+        gate.open();
         std::this_thread::yield();
     }
     EXPECT_TRUE(was_full);
@@ -66,23 +79,26 @@ TEST(TaskPool, WakesEveryWaiter) {
 
 TEST(TaskPool, DropsQueuedTasksWhenItEnds) {
     TaskPool* const pool = TaskPool_Create(nullptr, 1);
-    std::atomic<bool> go = false;
+    Gate gate;
     std::atomic<int> done = 0;
-    TaskPool_Submit(pool, hold, &go);
+    TaskPool_Submit(pool, hold, &gate);
     for (int i = 0; i < 10; ++i) TaskPool_Submit(pool, count, &done);
-    std::thread release([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        go = true;
-        go.notify_all();
-    });
-    EXPECT_EQ(TaskPool_Destroy(pool), 0);
-    release.join();
-    EXPECT_LE(done, 10);   // none of them ran unless the worker was let go before the pool began to end
+    gate.reached.wait(false);
+    // Two threads end it. One of them waits for the worker; the other hears that the end is under way, and opens the gate.
+    const auto end = [&] {
+        const int status = TaskPool_Destroy(pool);
+        if (status == -3) gate.open();
+        return status;
+    };
+    std::future<int> other = std::async(std::launch::async, end);
+    const int here = end();
+    EXPECT_EQ(std::minmax({here, other.get()}), std::pair(-3, 0));
+    EXPECT_EQ(done, 0);
 }
 
 TEST(TaskPool, HandsOutItsWorkersWithinBounds) {
     TaskPool* const pool = TaskPool_Create(nullptr, 100);
-    EXPECT_EQ(TaskPool_WorkerCount(pool), std::min(16, int(std::thread::hardware_concurrency())));
+    EXPECT_EQ(TaskPool_WorkerCount(pool), std::min(16, int(sysconf(_SC_NPROCESSORS_CONF))));
     TaskPool_Destroy(pool);
     EXPECT_EQ(TaskPool_Submit(nullptr, count, nullptr), -1);
     EXPECT_EQ(TaskPool_Destroy(nullptr), -1);
