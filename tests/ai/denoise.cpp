@@ -4,10 +4,10 @@
 
 #include <atomic>
 #include <cmath>
-#include <cstdlib>
 
 #include "common/check.h"
 #include "support/night_burst.h"
+#include "support/property.h"
 
 namespace {
 // The codes of the patterns RGGB, GRBG, GBRG and BGGR.
@@ -28,9 +28,8 @@ AIDenoiseParam params(cv::Size size, int bayer = ai_rggb) {
 class Denoiser {
 public:
     explicit Denoiser(const AIDenoiseParam& param, const char* orders = "") : param(param) {
-        setenv("neuron_orders", orders, 1);
+        const Property given("neuron_orders", orders);
         created = AIDenoise_Init(&handle, &param);
-        unsetenv("neuron_orders");
         prepared = AIDenoise_GPUPrePostInit(nullptr, handle, &param);
     }
     ~Denoiser() {

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <random>
 
 #include "ai/denoise_network.h"
+#include "support/property.h"
 
 namespace {
 constexpr int height = 20, width = 37;
@@ -35,12 +35,6 @@ struct Tensors {
         param.inputs[0] = {npu_16_bit, {4, height, width}, in.data()};
         param.outputs[0] = {npu_16_bit, {4, height, width}, out.data()};
     }
-};
-
-struct Property {
-    Property(const char* name, const char* value) : name(name) { setenv(name, value, 1); }
-    ~Property() { unsetenv(name); }
-    const char* name;
 };
 }
 

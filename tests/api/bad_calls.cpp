@@ -1,6 +1,7 @@
 #include <limits>
 
 #include "api/camera.h"
+#include "support/property.h"
 
 namespace {
 constexpr float not_a_number = std::numeric_limits<float>::quiet_NaN();
@@ -71,7 +72,7 @@ const BadCalls bad_bursts[] = {
 TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
     const NightBurst burst = shoot({.size = {640, 480}, .depth = 12});
     for (const char* const hard_copy : {"0", "1"}) {
-        setenv("vendor.norvale.vrl_isHardCopy", hard_copy, 1);
+        const Property copies("vendor.norvale.vrl_isHardCopy", hard_copy);
         Camera camera(burst.options.size);
         const int held = host::blocks_held();
         for (const BadCalls& bad : bad_bursts) {
@@ -83,7 +84,6 @@ TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
         EXPECT_EQ(camera.take(burst).status, ok);
         EXPECT_EQ(Calls(burst).process(camera.handle), nothing_to_do);
     }
-    unsetenv("vendor.norvale.vrl_isHardCopy");
 }
 
 TEST(BadCalls, TheLogSaysWhatWasWrongWithABurst) {

@@ -4,14 +4,7 @@
 #include "api/camera.h"
 #include "api/raw_info.h"
 #include "platform/files.h"
-
-namespace {
-struct Property {
-    const char* name;
-    Property(const char* name, const char* value) : name(name) { setenv(name, value, 1); }
-    ~Property() { unsetenv(name); }
-};
-}
+#include "support/property.h"
 
 TEST(Handle, SizesOfTheWorkingBuffer) {
     struct { int width, height; const char *property, *value; int picture_height; size_t mib; } cases[] = {

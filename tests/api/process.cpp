@@ -6,6 +6,7 @@
 #include "common/log.h"
 #include "dkr/camera_mode.h"
 #include "platform/files.h"
+#include "support/property.h"
 
 namespace {
 const NightBurst& burst() {
@@ -68,8 +69,8 @@ TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
 
 TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
     SWEEP();
-    setenv("neuron_orders", "identity", 1);              // quicker than the network
-    setenv("vendor.norvale.vrl_isHardCopy", "1", 1);     // more to allocate
+    const Property orders("neuron_orders", "identity");                 // quicker than the network
+    const Property hard_copy("vendor.norvale.vrl_isHardCopy", "1");     // more to allocate
     const cv::Size size = {320, 240};
     const NightBurst burst = shoot({.size = size, .depth = 12, .shift = 0, .rotation = 0});
     const Shot expected = Camera(size).take(burst);
@@ -102,8 +103,6 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
             EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
         } while (n <= asked);
     }
-    unsetenv("vendor.norvale.vrl_isHardCopy");
-    unsetenv("neuron_orders");
     EXPECT_EQ(host::blocks_held(), held);
     EXPECT_EQ(threads(), running);
 }
@@ -111,7 +110,7 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
 TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
     const Shot expected = Camera(burst().options.size).take(burst());
     for (const char* const hard_copy : {"0", "1"}) {
-        setenv("vendor.norvale.vrl_isHardCopy", hard_copy, 1);
+        const Property copies("vendor.norvale.vrl_isHardCopy", hard_copy);
         Camera camera(burst().options.size);
         for (const int padding : {0, 32}) {
             NightBurst padded = burst();
@@ -140,12 +139,11 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
             }
         }
     }
-    unsetenv("vendor.norvale.vrl_isHardCopy");
 }
 
 TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
     SWEEP();
-    setenv("neuron_orders", "identity", 1);              // quicker than the network
+    const Property orders("neuron_orders", "identity");   // quicker than the network
     const NightBurst burst = shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
     const cv::Rect face = burst.scene.face;
     __tag_rect rects[] = {{face.x, face.y, face.br().x, face.br().y}, {600, 400, 640, 480}, {50, 50, 20, 20}, {0, 0, 1, 1}, {9, 9, 99, 99}};
@@ -158,7 +156,6 @@ TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
         const cv::Rect inside(gray.tl() + cv::Point(12, 12), gray.br() - cv::Point(12, 12));
         EXPECT_NEAR(cv::mean(shot.picture(inside))[0], 1023 * 0.32 * (1 + 1 / 1.9 + 1 + 1 / 1.6) / 4, 40) << mode.mode;
     }
-    unsetenv("neuron_orders");
 }
 
 TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstddef>
-#include <cstdlib>
 #include <memory>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "common/raw_format.h"
 #include "dkr/tenebra.h"
 #include "support/night_burst.h"
+#include "support/property.h"
 
 namespace {
 // A pipeline as a camera sets it up; the neural runtime's stand-in takes the orders.
@@ -22,9 +22,8 @@ struct Pipeline {
         setup->width = 1200;
         setup->height = 900;
         setup->dumppath = "";
-        setenv("neuron_orders", orders, 1);
+        const Property given("neuron_orders", orders);
         EXPECT_EQ(Tenebra_Init(nullptr, &state, setup.get()), ok);
-        unsetenv("neuron_orders");
     }
     ~Pipeline() { Tenebra_Uninit(state); }
 
