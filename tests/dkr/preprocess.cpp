@@ -2,11 +2,11 @@
 
 #include <cmath>
 
-#include "common/settings.h"
 #include "dkr/correct_image.h"
 #include "dkr/preprocess.h"
 #include "dkr/tenebra.h"
 #include "support/night_burst.h"
+#include "support/run_settings.h"
 
 namespace {
 // What preprocessing is called with. Frames differ in their lux index, which it leaves alone: that is their number.
@@ -35,18 +35,6 @@ std::vector<int> numbers(const std::vector<_tag_RAWImage>& frames) {
     for (const _tag_RAWImage& frame : frames) numbers.push_back(frame.luxIndex);
     return numbers;
 }
-
-// The camera mode and the ISP gain that the pipeline publishes for a run.
-struct Published {
-    explicit Published(int mode, float isp_gain = 1) {
-        GlobalCameraMode = mode;
-        GlobalIspGain = isp_gain;
-    }
-    ~Published() {
-        GlobalCameraMode = 0;
-        GlobalIspGain = 1;
-    }
-};
 }
 
 TEST(Preprocess, SortsABurstByExposure) {
@@ -121,7 +109,7 @@ TEST(Preprocess, MergesSixteenFramesAtMost) {
 TEST(Preprocess, BringsSamplesAndBlackLevelsToFourteenBits) {
     struct { int mode, black, expected; } cases[] = {{0, 64, 1024}, {0, 1024, 1024}, {8194, 200, 1024}};
     for (const auto& [mode, black, expected] : cases) {
-        const Published published(mode);
+        const RunSettings settings(mode);
         Burst run({0}, 10);
         std::ranges::fill(run.frames[0].blackLevel, black);
         const int before = run.frames[0].data[0];
@@ -137,7 +125,7 @@ TEST(Preprocess, SomeCameraModesMoveBlackLevels) {
         {8194, 3, 0, {-3, -3, -3, -3}}, {8194, 3, 1, {0, 0, 0, 0}}, {8194, 9, 3, {-6, -6, -6, -6}}, {8194, 1.5f, 3, {0, 0, 0, 0}},
         {1566, 5, 2, {0, 8, 8, 8}}, {1566, 7, 0, {0, 16, 16, 16}}, {1, 9, 2, {0, 0, 0, 0}}};
     for (const auto& [mode, isp_gain, frame, shifts] : cases) {
-        const Published published(mode, isp_gain);
+        const RunSettings settings(mode, isp_gain);
         Burst run({0, 0, -2, -4}, 10);
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);

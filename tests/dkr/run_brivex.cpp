@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "common/raw_format.h"
-#include "common/settings.h"
 #include "support/night_burst.h"
+#include "support/run_settings.h"
 
 namespace {
 struct Merge {
@@ -58,9 +58,8 @@ TEST(RunBrivex, CleanCamerasMergeLess) {
     double noise[2];
     for (const int mode : {0, 515}) {
         Merge merge(3);
-        GlobalCameraMode = mode;
+        const RunSettings settings(mode);
         EXPECT_EQ(run_brivex(merge.MFArray, merge.shading, true, merge.setup, merge.output), ok);
-        GlobalCameraMode = 0;
         noise[mode == 515] = noise_between(merge.plane, merge.corrected(merge.burst.clean[0]), merge.burst.scene.dark);
     }
     EXPECT_GT(noise[1], 1.1 * noise[0]);

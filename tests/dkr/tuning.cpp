@@ -2,9 +2,9 @@
 
 #include <limits>
 
-#include "common/settings.h"
 #include "dkr/mf_denoise.h"
 #include "dkr/tuning.h"
+#include "support/run_settings.h"
 
 TEST(Tuning, ComesFromTheCallerOrByGain) {
     VrlTuningParam tuning;
@@ -93,12 +93,11 @@ TEST(Merge, ModuleByCameraModeFacesAndGain) {
 TEST(Merge, TooMuchDigitalGainComesAfterwards) {
     struct { int mode; float isp_gain, missing; } cases[] = {{2324, 0.5f, 8}, {0, 4, 1}, {515, 2, 2}, {530, 1, 4}};
     for (const auto& [mode, isp_gain, missing] : cases) {
-        GlobalCameraMode = mode;
+        const RunSettings settings(mode);
         _tag_RAWImage frame = {};
         frame.sensorGain = 32;
         frame.ispGain = 4;
         EXPECT_FLOAT_EQ(refine_digital_gain(frame), missing) << mode;
         EXPECT_FLOAT_EQ(frame.ispGain, isp_gain) << mode;
     }
-    GlobalCameraMode = 0;
 }

@@ -4,10 +4,10 @@
 
 #include <cmath>
 
-#include "common/settings.h"
 #include "isp/nlm_tile.h"
 #include "support/flat_patch.h"
 #include "support/rows.h"
+#include "support/run_settings.h"
 
 namespace {
 // Colours at different levels, a slanted edge, fine stripes and noise.
@@ -117,14 +117,6 @@ struct PlainTile {
         return denoised({32, 32, tile.width, tile.height});
     }
 };
-
-struct Capture {
-    explicit Capture(float gain, int camera_mode = 0) {
-        GlobalTotalGain = gain;
-        GlobalCameraMode = camera_mode;
-    }
-    ~Capture() { GlobalTotalGain = float(GlobalCameraMode = 0); }
-};
 }
 
 TEST(NlmDenoise, TilesAgreeWithTheDefinition) {
@@ -173,7 +165,8 @@ TEST(NlmDenoise, TakesTheNoiseFromFlatPatches) {
     const struct { float gain; double sigma; } cases[] = {{10, 20}, {50, 60}};
     for (const auto& c : cases)
         for (const int level : {800, 1500, 2500}) {
-            const Capture capture(c.gain);
+            const RunSettings settings;
+            GlobalTotalGain = c.gain;
             const cv::Mat1w before = flat_patch({640, 480}, level, c.sigma);
             cv::Mat1w frame = before.clone();
             EXPECT_EQ(NLMRawDenoise(frame, cv::Mat1w(frame.size()), 12), ok);
@@ -199,7 +192,8 @@ TEST(NlmDenoise, StrengthFollowsTheGainOfTheRun) {
         {15, 2316, 20, 1}, {39.9f, 2316, 49.9f, 2.28035712f}, {72, 2316, 100, 4}};
     const cv::Mat1w before = scene({300, 200}, 1023);
     for (const auto& c : cases) {
-        const Capture capture(c.gain, c.camera_mode);
+        const RunSettings settings(c.camera_mode);
+        GlobalTotalGain = c.gain;
         cv::Mat1w frame = before.clone(), out(frame.size()), expected(frame.size());
         EXPECT_EQ(NLMRawDenoise(frame, out, 10), ok);
         Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, before, expected, 10, cv::Mat1b(2, 2, uint8_t(0)),
