@@ -3,6 +3,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "dkr/demosaic_fusion.h"
+#include "support/raw_over.h"
 #include "support/run_settings.h"
 
 namespace {
@@ -30,12 +31,7 @@ struct Exposures {
             cv::Mat1w frame;
             cv::Mat(cv::min(scene * std::exp2(by), full)).convertTo(frame, CV_16U);
             frames.push_back(frame);
-            _tag_RAWImage record = {};
-            record.data = frame.ptr<uint16_t>();
-            record.width = frame.cols;
-            record.height = frame.rows;
-            record.pitch = int32_t(frame.step[0]);
-            record.bitDepth = 14;
+            _tag_RAWImage record = raw_over(frame);
             record.ev = by;
             record.totalGain = 4;
             records.push_back(record);

@@ -3,6 +3,7 @@
 #include "mf/thumbnails.h"
 #include "mf/white_balance.h"
 #include "support/night_burst.h"
+#include "support/raw_over.h"
 
 namespace {
 // A frame of one colour: levels of R, G and B.
@@ -63,12 +64,7 @@ TEST(Thumbnails, ColoursLandInTheirChannelForEveryPattern) {
                 EXPECT_EQ(plain.at<cv::Vec3b>(3, 5)[2 - c] > 0, c == colour) << pattern << ' ' << c;
                 EXPECT_EQ(preview.at<cv::Vec3b>(3, 5)[2 - c] > plain.at<cv::Vec3b>(3, 5)[2 - c], c == colour);
             }
-            _tag_RAWImage raw = {};
-            raw.data = reinterpret_cast<uint16_t*>(frame.data);
-            raw.width = frame.cols;
-            raw.height = frame.rows;
-            raw.bitDepth = 14;
-            raw.bayer = pattern;
+            _tag_RAWImage raw = raw_over(frame, pattern);
             raw.ispGain = 1.4f;
             raw.blackLevel[0] = 1024;
             cv::Mat gray;

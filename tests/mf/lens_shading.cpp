@@ -1,21 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "mf/lens_shading.h"
-#include "support/night_burst.h"
-
-namespace {
-_tag_RAWImage frame_over(cv::Mat1w& samples, int depth, int black, int pattern = QBP_RGGB) {
-    _tag_RAWImage raw = {};
-    raw.data = samples.ptr<uint16_t>();
-    raw.width = samples.cols;
-    raw.height = samples.rows;
-    raw.bitDepth = depth;
-    raw.bayer = pattern;
-    raw.ispGain = 1;
-    for (int32_t& level : raw.blackLevel) level = black;
-    return raw;
-}
-}
+#include "support/raw_over.h"
 
 TEST(LensShading, GainsLandOnTheSitesOfTheirColour) {
     _tag_NOR_LenshadingTable lsc = {1, 17, 17, {}};
@@ -55,7 +41,8 @@ TEST(LensShading, CorrectionStretchesBetweenBlackAndWhite) {
         {14, 1024, 1e9f, 1025, 16383}, {16, 4096, 1, 34816, 32760}, {14, 1024, 0.5f, 16383, 8189}};
     for (const auto& [depth, black, isp_gain, in, out] : cases) {
         cv::Mat1w samples(4, 36, uint16_t(in)), block(samples.size(), uint16_t{1024});
-        _tag_RAWImage raw = frame_over(samples, depth, black);
+        _tag_RAWImage raw = raw_over(samples, QBP_RGGB, depth);
+        std::ranges::fill(raw.blackLevel, black);
         raw.ispGain = isp_gain;
         apply_lsc_digitalgain(raw, gain_planes(block.ptr<uint16_t>(), block.size()));
         for (const uint16_t v : samples) ASSERT_EQ(v, out) << depth << ' ' << in;

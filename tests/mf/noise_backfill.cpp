@@ -2,18 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "common/bayer.h"
+#include "support/raw_over.h"
 
 namespace {
-_tag_RAWImage frame_of(const cv::Mat1w& pixels, int pattern, cv::Vec3f white_balance = {1, 1, 1}) {
-    _tag_RAWImage frame = {};
-    frame.data = reinterpret_cast<uint16_t*>(pixels.data);
-    frame.width = pixels.cols;
-    frame.height = pixels.rows;
-    frame.pitch = int32_t(pixels.step[0]);
-    frame.bitDepth = 14;
-    frame.bayer = pattern;
-    std::copy(white_balance.val, white_balance.val + 3, frame.awbGain);
+_tag_RAWImage gained(_tag_RAWImage frame, const float (&white_balance)[3]) {
+    std::ranges::copy(white_balance, frame.awbGain);
     return frame;
 }
 
@@ -29,20 +22,20 @@ bool same(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_I
 TEST(NoiseBackfill, GivesNothingOrEverythingBack) {
     const cv::Mat1w noisy = random_frame(1), denoised = random_frame(2);
     cv::Mat1w frame = denoised.clone();
-    backfill_raw_nosie(frame_of(noisy, QBP_GRBG), frame_of(frame, QBP_GRBG), 100);
+    backfill_raw_nosie(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 100);
     EXPECT_TRUE(same(frame, denoised));
-    backfill_Lumnoise_with_mask(frame_of(noisy, QBP_GRBG), frame_of(frame, QBP_GRBG), 14, 100, 100, cv::Mat1b(3, 9, uchar(255)));
+    backfill_Lumnoise_with_mask(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 14, 100, 100, cv::Mat1b(3, 9, uchar(255)));
     EXPECT_TRUE(same(frame, denoised));
-    backfill_raw_nosie(frame_of(noisy, QBP_GRBG), frame_of(frame, QBP_GRBG), 0);
+    backfill_raw_nosie(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 0);
     EXPECT_TRUE(same(frame, noisy));
-    backfill_raw_nosie(frame_of(random_frame(3), 7), frame_of(frame, 7), 0);
+    backfill_raw_nosie(raw_over(random_frame(3), 7), raw_over(frame, 7), 0);
     EXPECT_TRUE(same(frame, noisy));   // no such pattern
 }
 
 TEST(NoiseBackfill, WeakensEachColourByItsWhiteBalance) {
     for (int pattern = 0; pattern < 4; ++pattern) {
         const cv::Mat1w noisy(6, 10, uint16_t(1800)), frame(6, 10, uint16_t(1000));
-        backfill_raw_nosie(frame_of(noisy, pattern, {2, 1, 4}), frame_of(frame, pattern), 50);
+        backfill_raw_nosie(gained(raw_over(noisy, pattern), {2, 1, 4}), raw_over(frame, pattern), 50);
         const int expected[] = {1200, 1400, 1400, 1100};   // R, Gr, Gb, B
         for (int y = 0; y < frame.rows; ++y)
             for (int x = 0; x < frame.cols; ++x)
@@ -57,7 +50,7 @@ TEST(NoiseBackfill, LuminanceIsWhatACellHasInCommon) {
     noisy(2, 2) = 0;   // −250 for its cell
     frame(3, 3) = 100;
     noisy(3, 3) = 100;
-    backfill_Lumnoise_with_mask(frame_of(noisy, 0), frame_of(frame, 0), 14, 0, 0, {});
+    backfill_Lumnoise_with_mask(raw_over(noisy, 0), raw_over(frame, 0), 14, 0, 0, {});
     EXPECT_TRUE(same(frame(cv::Rect(0, 0, 2, 2)), cv::Mat1w(2, 2, uint16_t(1002))));
     EXPECT_EQ(frame(2, 3), 750);
     EXPECT_EQ(frame(3, 3), 0);
@@ -66,7 +59,7 @@ TEST(NoiseBackfill, LuminanceIsWhatACellHasInCommon) {
     cv::Mat1w grainy(4, 8, uint16_t(3000)), portrait(4, 8, uint16_t(2000));
     cv::Mat1b mask(4, 8, uchar(0));
     mask.colRange(4, 8) = 255;
-    backfill_Lumnoise_with_mask(frame_of(grainy, 0), frame_of(portrait, 0), 14, 100, 0, mask);
+    backfill_Lumnoise_with_mask(raw_over(grainy, 0), raw_over(portrait, 0), 14, 100, 0, mask);
     EXPECT_EQ(portrait(0, 3), 2000);
     EXPECT_EQ(portrait(0, 4), 2000 + ((512 + 1020 * 1000) >> 10));
 }

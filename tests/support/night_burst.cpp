@@ -7,6 +7,7 @@
 
 #include "common/parallel.h"
 #include "common/raw_format.h"
+#include "support/raw_over.h"
 
 namespace {
 constexpr int margin = scene_margin;
@@ -163,13 +164,7 @@ VrlInputImages NightBurst::images() {
 }
 
 _tag_RAWImage NightBurst::raw(size_t i) {
-    _tag_RAWImage raw = {};
-    raw.data = frames[i].ptr<uint16_t>();
-    raw.width = frames[i].cols;
-    raw.height = frames[i].rows;
-    raw.pitch = int32_t(frames[i].step[0]);
-    raw.bitDepth = options.depth;
-    raw.bayer = options.pattern;
+    _tag_RAWImage raw = raw_over(frames[i], options.pattern, options.depth);
     raw.ev = options.ev[i];
     raw.sensorGain = info[i].sensorGain;
     raw.ispGain = info[i].ispGain;
