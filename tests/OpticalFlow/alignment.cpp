@@ -6,10 +6,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "OpticalFlow/OpticalFlow.h"
+#include "corner_error.h"
 
 namespace {
-const cv::Size size(1000, 750);
-
 // Blobs of all sizes, with a margin for what a motion brings into view.
 cv::Mat1b texture(cv::Size size) {
     std::mt19937 random(3);
@@ -34,15 +33,6 @@ cv::Mat1b moved(const cv::Mat1b& image, const Homography& motion, double gain = 
     random.fill(grain, cv::RNG::NORMAL, 0, noise);
     return seen * gain + grain;
 }
-
-double corner_error(const Homography& a, const Homography& b) {
-    double worst = 0;
-    for (const int x : {0, size.width})
-        for (const int y : {0, size.height}) worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
-    return worst;
-}
-
-const Homography identity;
 }
 
 TEST(Alignment, FindsAKnownMotionUnderNoise) {

@@ -3,11 +3,9 @@
 #include <random>
 
 #include "OpticalFlow/ransac.h"
+#include "corner_error.h"
 
 namespace {
-const cv::Size size(1000, 750);
-const Homography identity;
-
 struct Points {
     std::mt19937 random{11};
     double between(double from, double to) { return from + (to - from) * (random() % 100000) / 100000; }
@@ -21,13 +19,6 @@ struct Points {
         return pairs;
     }
 };
-
-double corner_error(const Homography& a, const Homography& b) {
-    double worst = 0;
-    for (const int x : {0, size.width})
-        for (const int y : {0, size.height}) worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
-    return worst;
-}
 
 Homography turned(double degrees) {
     const double c = std::cos(degrees * CV_PI / 180), s = std::sin(degrees * CV_PI / 180);
