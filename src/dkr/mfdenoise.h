@@ -1,7 +1,7 @@
 // Module 0 of the merge: the burst merge library, with frames aligned by tracked corners.
 #pragma once
 #include "burst/burst.h"
-#include "dkr/mf_denoise.h"
+#include "dkr/merge.h"
 
 // As RAWMFDenoise. After a failure frame 0 and the crop are as they were.
 int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,

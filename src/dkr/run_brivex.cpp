@@ -8,7 +8,7 @@
 #include "common/raw_format.h"
 #include "common/settings.h"
 #include "dkr/camera_mode.h"
-#include "dkr/mf_denoise.h"
+#include "dkr/merge.h"
 
 namespace {
 // A run of the library, with what it is told of the frames.

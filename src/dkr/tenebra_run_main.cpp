@@ -16,7 +16,7 @@
 #include "dkr/deghost.h"
 #include "dkr/demosaic_fusion.h"
 #include "dkr/hdr_alignment.h"
-#include "dkr/mf_denoise.h"
+#include "dkr/merge.h"
 #include "dkr/portrait_bright.h"
 #include "dkr/preprocess.h"
 #include "dkr/raw_hdr.h"

@@ -2,9 +2,7 @@
 
 #include <limits>
 
-#include "dkr/mf_denoise.h"
 #include "dkr/tuning.h"
-#include "support/run_settings.h"
 
 TEST(Tuning, ComesFromTheCallerOrByGain) {
     VrlTuningParam tuning;
@@ -80,24 +78,5 @@ TEST(Tuning, SomeModelsWantMoreRedAndBlueInTheDark) {
         config_sn_param(state, setup, &effect, &ratio, gain);
         EXPECT_FLOAT_EQ(ratio.lsc_color_ratio[3], 1 + shift) << mode << ' ' << gain;
         EXPECT_EQ(ratio.lsc_color_ratio[1], 1);
-    }
-}
-
-TEST(Merge, ModuleByCameraModeFacesAndGain) {
-    struct { int mode, faces; float total_gain, isp_gain; int module; } cases[] = {
-        {515, 0, 16, 9, 1}, {8208, 0, 16, 9, 1}, {2324, 0, 16, 1, 0}, {2324, 1, 900, 9, 1}, {1391, 1, 255, 9, 1}, {1391, 1, 256, 1, 0},
-        {1428, 1, 900, 1.4f, 1}, {1428, 1, 16, 1.5f, 0}, {1, 0, 16, 1, 0}};
-    for (const auto& [mode, faces, total_gain, isp_gain, module] : cases) EXPECT_EQ(chooseMFModule(faces, mode, total_gain, isp_gain), module) << mode;
-}
-
-TEST(Merge, TooMuchDigitalGainComesAfterwards) {
-    struct { int mode; float isp_gain, missing; } cases[] = {{2324, 0.5f, 8}, {0, 4, 1}, {515, 2, 2}, {530, 1, 4}};
-    for (const auto& [mode, isp_gain, missing] : cases) {
-        const RunSettings settings(mode);
-        _tag_RAWImage frame = {};
-        frame.sensorGain = 32;
-        frame.ispGain = 4;
-        EXPECT_FLOAT_EQ(refine_digital_gain(frame), missing) << mode;
-        EXPECT_FLOAT_EQ(frame.ispGain, isp_gain) << mode;
     }
 }

@@ -1,4 +1,4 @@
-#include "dkr/mf_denoise.h"
+#include "dkr/merge.h"
 
 #include "common/log.h"
 #include "dkr/camera_mode.h"
