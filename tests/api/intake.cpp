@@ -3,7 +3,7 @@
 #include "api/burst.h"
 #include "api/camera.h"
 #include "api/raw_info.h"
-#include "platform/files.h"
+#include "support/data_folder.h"
 #include "support/property.h"
 
 TEST(Handle, SizesOfTheWorkingBuffer) {
@@ -77,12 +77,7 @@ TEST(Intake, FramesOfAnAbandonedBurstAreForgotten) {
 }
 
 TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
-    char folder[] = "/tmp/infoXXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    const std::filesystem::path files = std::string(folder) + "/data/vendor/camera";
-    std::filesystem::create_directories(files);
-    host::set_data_folder(folder);
-
+    const DataFolder folder("/data/vendor/camera");
     NightBurst burst = shoot({.size = {64, 48}, .depth = 12});
     for (int32_t& length : burst.info[0].nLscChannelLength) length = 5000;
     burst.info[0].nLscChannelLength[1] = -1;
@@ -97,7 +92,7 @@ TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
         dump_raw_info(*camera.handle, &broken, 3);
     }
     std::vector<std::string> texts;
-    for (const auto& file : std::filesystem::directory_iterator(files)) {
+    for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
         EXPECT_TRUE(file.path().string().ends_with("_64x48.txt"));
         std::ifstream in(file.path(), std::ios::binary);
         texts.emplace_back(std::istreambuf_iterator<char>(in), std::istreambuf_iterator<char>());
@@ -108,6 +103,4 @@ TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
     EXPECT_NE(texts[1].find("face_cnt:1\r\nleft:1\r\ntop:2\r\nright:3\r\nbottom:4\r\nrotation:90\r\n"), std::string::npos);
     const size_t table = texts[0].find("Table R"), next = texts[0].find("Table Gr");
     EXPECT_EQ(std::count(texts[0].begin() + ptrdiff_t(table), texts[0].begin() + ptrdiff_t(next), ','), VRL_LSC_CELLS - 1);
-    host::set_data_folder("");
-    std::filesystem::remove_all(folder);
 }

@@ -5,7 +5,7 @@
 #include "api/camera.h"
 #include "common/log.h"
 #include "dkr/camera_mode.h"
-#include "platform/files.h"
+#include "support/data_folder.h"
 #include "support/property.h"
 
 namespace {
@@ -159,11 +159,7 @@ TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
 }
 
 TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
-    char folder[] = "/tmp/dumpXXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    const std::filesystem::path dumps = std::string(folder) + "/data/local/tmp/vesperine_console/output";
-    std::filesystem::create_directories(dumps);
-    host::set_data_folder(folder);
+    const DataFolder dumps("/data/local/tmp/vesperine_console/output");
     NightBurst burst = shoot({.size = {320, 240}});
     const std::vector<cv::Mat1w> before = {burst.frames[1].clone(), burst.frames[2].clone()};
     Camera camera(burst.options.size);
@@ -177,15 +173,13 @@ TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
     EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &images, nullptr, 0, &crop, nullptr, nullptr), ok);
     set_log_level(0);
     for (const char* const name : {"hdr_frames_beforelsc_2", "hdr_frames_afterlsc_0", "hdr_mfnr", "AI_denoise_Out", "fusion_out3_awb_320x240"})
-        EXPECT_EQ(std::filesystem::file_size(dumps / (std::string(name) + ".raw")), 320u * 240 * 2) << name;
+        EXPECT_EQ(std::filesystem::file_size(dumps.path / (std::string(name) + ".raw")), 320u * 240 * 2) << name;
 
     // The merge before and after the AI denoise lie in the caller's frames 1 and 2.
     const cv::Rect patch(burst.scene.patches[4].tl() + cv::Point(6, 6), cv::Size(10, 20));
     const auto noise = [&](const cv::Mat1w& frame) { return cv::norm(frame(patch), frame(patch + cv::Point(2, 0))) / cv::norm(frame(patch)); };
     EXPECT_LT(noise(burst.frames[1]), noise(before[0]));
     EXPECT_LT(noise(burst.frames[2]), noise(burst.frames[1]));
-    host::set_data_folder("");
-    std::filesystem::remove_all(folder);
 }
 
 TEST(Process, TellsTheCallerWhichFrameIsTheReference) {

@@ -11,7 +11,7 @@
 #include "common/preview_gamma.h"
 #include "common/raw_format.h"
 #include "common/settings.h"
-#include "platform/files.h"
+#include "support/data_folder.h"
 #include "support/rows.h"
 
 TEST(BitDepth, ThereAndBackLosesNoMoreThanHalfAStep) {
@@ -88,15 +88,13 @@ TEST(RawFormat, NamesDepthAndPattern) {
 }
 
 TEST(Dump, WritesIntoTheDumpFolderAtLevelFourAlone) {
-    char folder[] = "/tmp/dumpXXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    GlobalDumpPath = folder;
+    const DataFolder folder("/data/dumps");
+    GlobalDumpPath = "/data/dumps";
     const cv::Mat1b image(3, 5, uint8_t{9});
-    const std::string file = std::string(folder) + "/gray_2.raw";
     for (const int level : {3, 4}) {
         set_log_level(level);
         save_mat_dump(image, "%s/gray_%d.jpg", dump_prefix, 2);
-        std::ifstream written(file, std::ios::binary);
+        std::ifstream written(folder.path / "gray_2.raw", std::ios::binary);
         EXPECT_EQ(written.good(), level == 4);
         if (level == 4) {
             EXPECT_EQ(std::string(std::istreambuf_iterator<char>(written), {}), std::string(15, 9));
@@ -104,7 +102,5 @@ TEST(Dump, WritesIntoTheDumpFolderAtLevelFourAlone) {
     }
     EXPECT_EQ(DumpDataAsRaw(1, "/nowhere", "a.raw", image.data, 15), 0);
     set_log_level(0);
-    std::remove(file.c_str());
-    std::remove(folder);
     GlobalDumpPath = "F:/Tmp/RAWHDR";
 }
