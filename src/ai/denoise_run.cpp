@@ -1,3 +1,4 @@
+// One frame through the networks: cut into tiles, which the instances share, and put together again.
 #include <algorithm>
 #include <atomic>
 #include <cmath>

@@ -1,3 +1,4 @@
+// The models that there are, their networks on the neural unit, and the buffers of a burst.
 #include <algorithm>
 #include <iterator>
 #include <new>

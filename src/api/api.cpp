@@ -1,3 +1,4 @@
+// The functions of norvale_vrl.h: what each asks for first, and a run from the caller's frames to his output.
 #include <algorithm>
 #include <memory>
 #include <mutex>

@@ -1,3 +1,4 @@
+// Where each block of the reference lies in the other frames.
 #include "brivex/core.h"
 #include "brivex/work.h"
 #include "common/tile_matcher.h"

@@ -1,3 +1,4 @@
+// The CPU back end: how the engine reaches it (backend.h).
 #include "engine/backend.h"
 #include "engine/check_model.h"
 #include "engine/cpu_plan.h"
