@@ -16,7 +16,8 @@ int main() {
         setenv("neuron_orders", orders, 1);
         AIDenoiseHandle* handle;
         if (AIDenoise_Init(&handle, &param) || AIDenoise_GPUPrePostInit(nullptr, handle, &param)) return 1;
-        compare(*orders ? "tiles, tables and flips alone" : "denoising a frame", [&] { AIDenoise_Process(handle, &param, frame.ptr<uint16_t>(), nullptr, nullptr); },
+        compare(*orders ? "tiles, tables and flips alone" : "denoising a frame",
+                [&] { AIDenoise_Process(handle, &param, frame.ptr<uint16_t>(), nullptr, nullptr); },
                 "copying the frame", [&] { frame.copyTo(copy); });
         AIDenoise_GPUPrePostUninit(nullptr, handle, &param);
         AIDenoise_Uninit(handle, &param);

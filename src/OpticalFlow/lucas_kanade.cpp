@@ -152,7 +152,8 @@ bool is_corner(const Level& level) {
 }
 }
 
-TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& frame, int radius, cv::Point2f from, const Descriptor& descriptor) {
+TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& frame, int radius, cv::Point2f from,
+                                  const Descriptor& descriptor) {
     const TrackedPoint lost = {from, -1, descriptor};
     const cv::Point at(int(std::round(from.x)), int(std::round(from.y)));
     const auto level = [&](int i) {

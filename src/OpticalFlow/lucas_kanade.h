@@ -13,4 +13,5 @@ struct TrackedPoint {
 };
 
 // The window that is compared reaches `radius` px to each side, and so far a point may move on each level.
-TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& frame, int radius, cv::Point2f from, const Descriptor& descriptor);
+TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& frame, int radius, cv::Point2f from,
+                                  const Descriptor& descriptor);

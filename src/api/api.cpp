@@ -68,7 +68,8 @@ __tag_rect reported_crop(const __tag_rect& valid, const __tag_rect& full) {
     return crop.left < crop.right && crop.top < crop.bottom ? crop : full;
 }
 
-int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image, const VrlTuningBlock* tuning, __tag_rect* crop, const Cancel& cancel) {
+int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image, const VrlTuningBlock* tuning,
+        __tag_rect* crop, const Cancel& cancel) {
     check_burst(context, image);
     const std::vector<_tag_RAWImage> frames = raw_frames(context);
     const _tag_RAWImage& last = frames.back();

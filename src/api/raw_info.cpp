@@ -46,7 +46,8 @@ void write_faces(Text& text, const VrlFaceInput* faces) {
 
 void write_lens_shading(Text& text, const VrlInputInfo& info) {
     static constexpr const char* channels[] = {"R", "Gr", "Gb", "B"};
-    text("\r\nbEnableLSC:%ld\r\nnLscChannelLength:%d\r\ni32LSCWidth:17\r\ni32LSCHeight:17\r\n", long(info.bEnableLSC), info.nLscChannelLength[0]);
+    text("\r\nbEnableLSC:%ld\r\nnLscChannelLength:%d\r\ni32LSCWidth:17\r\ni32LSCHeight:17\r\n",
+         long(info.bEnableLSC), info.nLscChannelLength[0]);
     for (int c = 0; c < 4; ++c) {
         text(" =======LSC Table %s=======\r\n", channels[c]);
         const int length = std::clamp(info.nLscChannelLength[c], 0, int(VRL_LSC_CELLS));
@@ -79,13 +80,15 @@ void dump_raw_info(const VrlContext& context, const VrlFaceInput* faces, int32_t
         const VrlInputInfo& info = context.frame_infos[i];
         if (i) text("\r\n");
         text("[InputFrameIndex:%d]\r\n", i);
-        text("redGain:%f\r\nblueGain:%f\r\n", double(info.channelGain[site_of(pattern, channel_r)]), double(info.channelGain[site_of(pattern, channel_b)]));
+        text("redGain:%f\r\nblueGain:%f\r\n", double(info.channelGain[site_of(pattern, channel_r)]),
+             double(info.channelGain[site_of(pattern, channel_b)]));
         text("sensorGain:%f\r\nispGain:%f\r\nadrc_gain:%f\r\n", double(info.sensorGain), double(info.ispGain), double(info.adrc_gain));
         text("EV[%d]:%f\r\nbFlashUsed:0\r\nCCM:", i, double(burst.ev[i]));
         for (int j = 0; j < 9; ++j) text(j < 8 ? "%f, " : "%f\r\n", 1.0);
         text("shutter:%f\r\nluxIndex:%d\r\nexpIndex:%d\r\n", double(info.shutter), info.luxIndex, info.expIndex);
         for (int j = 0; j < 4; ++j) text("blackLevel[%d]:%d\r\n", j, info.blackLevel[j]);
-        text("scene_mode:%d\r\ncamera_state:%d\r\ncamera_mode:%d\r\nraw_format:%d\r\n", scene_mode, int(burst.camera_state), context.camera_mode, int(format));
+        text("scene_mode:%d\r\ncamera_state:%d\r\ncamera_mode:%d\r\nraw_format:%d\r\n", scene_mode,
+             int(burst.camera_state), context.camera_mode, int(format));
         write_faces(text, faces);
     }
     if (context.initialized) write_lens_shading(text, context.frame_infos[0]);

@@ -9,7 +9,8 @@ __tag_rect rect_or_whole(const __tag_rect* rect, int width, int height) { return
 
 // One row between two source rows. Columns at and beyond the last whole step repeat the one before.
 template <class Sample>
-void between_rows(Sample* out, const Sample* upper, const Sample* lower, int width, int left, int right, int shift, int offset, int fy, int half) {
+void between_rows(Sample* out, const Sample* upper, const Sample* lower, int width, int left, int right, int shift, int offset,
+                  int fy, int half) {
     const int step = 1 << shift;
     const int whole = std::max(std::min((width << shift) - step, right), 1);
     for (int x = left; x < right; ++x) {
@@ -40,7 +41,8 @@ void QHDRP_UpscaleRow(OutS16 destination, InS16 source, int y, int left, int rig
         return;
     }
     const int half_step = 1 << (shift - 1), at = y + half_step, sy = at >> shift;
-    between_rows(out, &source(sy, 0), &source(sy + 1, 0), source.cols, left, right, shift, half_step, at & ((1 << shift) - 1), 1 << (2 * shift - 1));
+    between_rows(out, &source(sy, 0), &source(sy + 1, 0), source.cols, left, right, shift, half_step,
+                 at & ((1 << shift) - 1), 1 << (2 * shift - 1));
 }
 
 int QHDRP_UpscalePlane(OutS16 destination, InS16 source, const __tag_rect* rect, int shift) {
@@ -51,8 +53,10 @@ int QHDRP_UpscalePlane(OutS16 destination, InS16 source, const __tag_rect* rect,
 
 int QHDRP_UpscaleGrayImage(int, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const __tag_rect* rect, int shift) {
     if (source->u32PixelArrayFormat != 1793) return 0;
-    const View<const int8_t> in(reinterpret_cast<const int8_t*>(source->pu8Plane[0]), source->i32Height, source->i32Width, source->i32Pitch[0]);
-    const View<int8_t> out(reinterpret_cast<int8_t*>(destination->pu8Plane[0]), destination->i32Height, destination->i32Width, destination->i32Pitch[0]);
+    const auto view = [](const KVIMOFFSCREEN& map) {
+        return View<int8_t>(reinterpret_cast<int8_t*>(map.pu8Plane[0]), map.i32Height, map.i32Width, map.i32Pitch[0]);
+    };
+    const View<int8_t> in = view(*source), out = view(*destination);
     const __tag_rect r = rect_or_whole(rect, out.cols, out.rows);
     parallel_rows(r.bottom - r.top, [&](int row) {
         const int y = r.top + row, sy = y >> shift, last = in.rows - 1;

@@ -76,7 +76,8 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         std::vector<QHDRP_RegisterTask> tasks;
         for (int i = 0; i < count; ++i)
             if (i != reference)
-                tasks.push_back({.handle = *handle, .frame = frames[size_t(i)], .working = working, .align = align, .index = i, .gray = gray(i)});
+                tasks.push_back({.handle = *handle, .frame = frames[size_t(i)], .working = working, .align = align,
+                                 .index = i, .gray = gray(i)});
         run_tasks(handle->memory, tasks);
         for (const QHDRP_RegisterTask& task : tasks) require(task.status == ok, task.status);
 

@@ -51,7 +51,8 @@ inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
 
 // Leaves of a rectangle what lies in the other one too.
 inline void narrow(__tag_rect& rect, const __tag_rect& other) {
-    rect = {std::max(rect.left, other.left), std::max(rect.top, other.top), std::min(rect.right, other.right), std::min(rect.bottom, other.bottom)};
+    rect = {std::max(rect.left, other.left), std::max(rect.top, other.top),
+            std::min(rect.right, other.right), std::min(rect.bottom, other.bottom)};
 }
 
 struct faceInfo {

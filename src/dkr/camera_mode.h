@@ -110,7 +110,8 @@ struct CameraMode {
     bool lifts_faces = false;                      // tone mapping brings faces up to their brightness in the reference
 };
 
-inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, .dark = 0.1f, .dark_shaded = 0.05f, .dim = 0.05f, .dim_shaded = 0.03f};
+inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, .dark = 0.1f, .dark_shaded = 0.05f,
+                                                .dim = 0.05f, .dim_shaded = 0.03f};
 
 inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 515, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,

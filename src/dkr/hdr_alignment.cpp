@@ -16,7 +16,8 @@ namespace {
 // As if the frame had been exposed longer by the gain; the plain ones stay as dark as it is.
 void make_thumbnails(RAW_HDR& hdr, int i, float gain) {
     cv::Mat bright(hdr.thumb_height, hdr.thumb_width, CV_8UC3), plain(bright.size(), CV_8UC3);
-    spit_raw_bgr_down4(hdr.raw_mats[i], bright, plain, hdr.thumb_gains.data(), _tag_NOR_BAYER_PATITEMN(hdr.bayer), gain, 0, hdr.bit_depth, false);
+    spit_raw_bgr_down4(hdr.raw_mats[i], bright, plain, hdr.thumb_gains.data(), _tag_NOR_BAYER_PATITEMN(hdr.bayer),
+                       gain, 0, hdr.bit_depth, false);
     cv::cvtColor(bright, hdr.gray_track[i], cv::COLOR_BGR2GRAY);
     cv::cvtColor(plain, hdr.gray_plain[i], cv::COLOR_BGR2GRAY);
     pmx::cvtColorBGR2Max(plain, hdr.max_plain[i]);

@@ -20,4 +20,6 @@ inline int run_raw_mf(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& sha
 inline int getportraitmask(const _tag_RAWImage&, cv::Mat& /*mask*/, faceInfo&) { return ok; }
 
 inline void linearfusion_preprocess(RAW_HDR&) {}
-inline void linearfusion_hdrplus(RAW_HDR&, const _tag_RAWImage& reference, cv::Mat& output, const effect_param&) { retyped(samples(reference), output.type()).copyTo(output); }
+inline void linearfusion_hdrplus(RAW_HDR&, const _tag_RAWImage& reference, cv::Mat& output, const effect_param&) {
+    retyped(samples(reference), output.type()).copyTo(output);
+}

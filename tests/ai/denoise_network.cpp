@@ -14,7 +14,8 @@ TEST(DenoiseNetwork, TheEngineAgreesWithTheNeuralUnit) {
     NetBuilder::Tensor x = b.input({1, network.layers[0].in, height, width});
     int pad = int(network.layers.size());
     for (const Convolution& layer : network.layers) {
-        x = b.conv(x, {.kernel = 3, .pad = pad, .border = BorderMode::replicate, .act = layer.relu ? Act::relu : Act::none}, layer.weights, layer.bias);
+        x = b.conv(x, {.kernel = 3, .pad = pad, .border = BorderMode::replicate,
+                       .act = layer.relu ? Act::relu : Act::none}, layer.weights, layer.bias);
         pad = 0;
     }
     b.output(x);

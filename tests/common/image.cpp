@@ -47,7 +47,8 @@ TEST(Image, RefusesWhatItCannotMake) {
     const struct {
         uint32_t format;
         int width, height, status;
-    } cases[] = {{1536, 8, 8, 3}, {2052, 8, 8, 3}, {3840, 8, 8, 3}, {1793, 0, 8, 2}, {1793, 8, -1, 2}, {3337, INT32_MAX, 8, 2}, {1793, INT32_MAX - 8, INT32_MAX, 4}};
+    } cases[] = {{1536, 8, 8, 3}, {2052, 8, 8, 3}, {3840, 8, 8, 3}, {1793, 0, 8, 2},
+                 {1793, 8, -1, 2}, {3337, INT32_MAX, 8, 2}, {1793, INT32_MAX - 8, INT32_MAX, 4}};
     const int held = host::blocks_held();
     for (const auto& c : cases) {
         KVIMOFFSCREEN* image;

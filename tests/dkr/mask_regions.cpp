@@ -19,7 +19,8 @@ TEST(MaskRegions, AreThoseOfOpenCV) {
             EXPECT_EQ(int(found.areas.size()), count);
             std::map<int, int> same;             // the numbers may differ
             for (int y = 0; y < mask.rows; ++y)
-                for (int x = 0; x < mask.cols; ++x) ASSERT_EQ(same.try_emplace(expected(y, x), found.labels(y, x)).first->second, found.labels(y, x));
+                for (int x = 0; x < mask.cols; ++x)
+                    ASSERT_EQ(same.try_emplace(expected(y, x), found.labels(y, x)).first->second, found.labels(y, x));
             for (const auto& [number, label] : same) EXPECT_EQ(cv::countNonZero(expected == number), found.areas[label]);
         }
     }

@@ -129,7 +129,8 @@ TEST(Preprocess, SomeCameraModesMoveBlackLevels) {
         Burst run({0, 0, -2, -4}, 10);
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
-        for (int c = 0; c < 4; ++c) EXPECT_EQ(sorted.working[size_t(frame)].blackLevel[c], 1024 + shifts[c]) << mode << ' ' << isp_gain << ' ' << frame;
+        for (int c = 0; c < 4; ++c)
+            EXPECT_EQ(sorted.working[size_t(frame)].blackLevel[c], 1024 + shifts[c]) << mode << ' ' << isp_gain << ' ' << frame;
     }
 }
 

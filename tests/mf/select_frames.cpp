@@ -35,7 +35,8 @@ TEST(SelectFrames, TheSharpestOfTheRangeComesFirst) {
 TEST(SelectFrames, BlurredOnesBecomeTheBestOfTheRestUpToALimit) {
     Frames frames({0, 5, 0.3, 5, 5});
     EXPECT_EQ(select_frames(frames.raw, 5, 3, no_faces), 0);
-    for (const auto& [place, frame] : {std::pair(0, 0), {1, 2}, {2, 2}, {3, 2}, {4, 4}}) EXPECT_TRUE(frames.holds(size_t(place), size_t(frame))) << place;
+    for (const auto& [place, frame] : {std::pair(0, 0), {1, 2}, {2, 2}, {3, 2}, {4, 4}})
+        EXPECT_TRUE(frames.holds(size_t(place), size_t(frame))) << place;
 }
 
 TEST(SelectFrames, AFaceOfAnotherBrightnessDisqualifies) {

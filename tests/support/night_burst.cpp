@@ -63,8 +63,10 @@ cv::Mat3f draw_scene(const ShootOptions& options, const ScenePlaces& scene) {
         const cv::Point middle = centre(scene.face);
         cv::ellipse(picture, middle, half, 0, 0, 360, cv::Scalar(0.16, 0.11, 0.08), cv::FILLED);
         for (const int side : {-1, 1})
-            cv::ellipse(picture, middle + cv::Point(side * half.width * 2 / 5, -half.height / 4), half / 7, 0, 0, 360, cv::Scalar::all(0.02), cv::FILLED);
-        cv::ellipse(picture, middle + cv::Point(0, half.height / 2), {half.width / 3, half.height / 12}, 0, 0, 360, cv::Scalar(0.1, 0.03, 0.03), cv::FILLED);
+            cv::ellipse(picture, middle + cv::Point(side * half.width * 2 / 5, -half.height / 4), half / 7, 0, 0, 360,
+                        cv::Scalar::all(0.02), cv::FILLED);
+        cv::ellipse(picture, middle + cv::Point(0, half.height / 2), {half.width / 3, half.height / 12}, 0, 0, 360,
+                    cv::Scalar(0.1, 0.03, 0.03), cv::FILLED);
     }
     cv::GaussianBlur(picture, picture, {}, 0.7);   // the lens
     return picture;
@@ -108,7 +110,9 @@ void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int bl
             const float lens = shading_gain(options, (x + 0.5) / clean.cols, (y + 0.5) / clean.rows);
             const float light = std::max(seen(y, x)[colour], 0.0f) * exposure / lens / white_balance[colour];
             const float noise = normal(random) * std::sqrt(light * electrons + read_noise * read_noise) / electrons;
-            const auto level = [&](float v) { return cv::saturate_cast<uint16_t>(std::clamp(black + v * float(white - black), 0.0f, float(white))); };
+            const auto level = [&](float v) {
+                return cv::saturate_cast<uint16_t>(std::clamp(black + v * float(white - black), 0.0f, float(white)));
+            };
             clean(y, x) = level(light);
             noisy(y, x) = options.noise ? level(light + noise) : clean(y, x);
         }
