@@ -1,6 +1,5 @@
 // Writes 8-bit R, G, B pixels as a PNG file, without compressing them.
 #pragma once
-#include <algorithm>
 #include <cstdint>
 #include <fstream>
 #include <string>

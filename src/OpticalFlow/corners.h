@@ -1,7 +1,6 @@
 // Finds corners that are easy to follow: spread over the image, in each cell of a grid the strongest first.
 #pragma once
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
 #include "common/view.h"

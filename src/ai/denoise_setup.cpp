@@ -1,7 +1,6 @@
 // The models that there are, their networks on the neural unit, and the buffers of a burst.
 #include <algorithm>
 #include <iterator>
-#include <new>
 #include <random>
 
 #include "ai/denoise_handle.h"

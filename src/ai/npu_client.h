@@ -8,7 +8,6 @@
 // container that begins with "NorNPU". The properties vendor.camera.norvale.apu.* set the unit's speed; .bypass fills
 // outputs with a pattern, to look for faults: "A" instead of the run, "C" after it.
 #pragma once
-#include <cstddef>
 #include <cstdint>
 
 #include "platform/neuron_runtime.h"

@@ -7,7 +7,6 @@
 //
 // Tiles and their guides are taken apart into colour planes. Samples are 14 bits.
 #pragma once
-#include <array>
 #include <cstdint>
 #include <vector>
 

@@ -6,6 +6,7 @@
 //
 // Places and sizes count quads: the 2 x 2 samples of a Bayer cell. Weights are decided for 2 x 2 quads together.
 #pragma once
+#include <array>
 #include <span>
 
 #include "burst/fetch.h"

@@ -2,7 +2,6 @@
 //
 // Qn counts in steps of 1/2ⁿ.
 #pragma once
-#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <type_traits>

@@ -1,6 +1,5 @@
 #include "common/image.h"
 
-#include <climits>
 #include <cstring>
 
 #include "common/check.h"

@@ -1,7 +1,6 @@
 #include "common/task_pool.h"
 
 #include <algorithm>
-#include <climits>
 #include <condition_variable>
 #include <deque>
 #include <mutex>

@@ -3,7 +3,6 @@
 #include <array>
 #include <span>
 
-#include "common/check.h"
 #include "ops/frame/activation.h"
 #include "ops/net_builder.h"
 #include "ops/operators.h"

@@ -1,6 +1,5 @@
 #include "ai/denoise_network.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "ai/npu_client.h"

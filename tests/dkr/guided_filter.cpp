@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "common/fixed_point.h"
 #include "common/view.h"
 #include "dkr/guided_filter.h"
 

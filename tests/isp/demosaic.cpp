@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "common/bayer.h"
-#include "common/view.h"
 #include "isp/demosaic.h"
 
 namespace {

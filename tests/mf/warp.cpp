@@ -2,7 +2,6 @@
 
 #include <random>
 
-#include "common/parallel.h"
 #include "mf/raw_warp.h"
 #include "mf/warp_bilinear.h"
 #include "support/night_burst.h"

@@ -1,5 +1,6 @@
 #include "ops/net_builder.h"
 
+#include <cstring>
 #include <deque>
 
 #include "common/check.h"

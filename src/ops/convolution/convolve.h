@@ -13,7 +13,6 @@
 // window row by row, with one fused multiplication and addition for each sample.
 #pragma once
 #include <cstddef>
-#include <cstdint>
 
 #include "ops/frame/border.h"
 
