@@ -19,7 +19,7 @@ int brivex_mem_free(void* handle, void* block) {
 cv::Mat whole(const KVIMOFFSCREEN& image) { return retyped(samples(image), CV_16SC1); }
 
 cv::Mat brivex_frame_view(const KVIMOFFSCREEN& image, const __tag_rect& crop) {
-    return whole(image)({crop.top, crop.bottom}, {crop.left, crop.right});
+    return whole(image)(as_rect(crop));
 }
 
 qm_brivex_work work_of(const qm_brivex_param& md, const __tag_rect& crop) {
@@ -94,8 +94,7 @@ void run(qm_brivex_param* md) {
     }
     uint8_t* const scratch = md->count >= 3 ? md->input[md->count - 1].pu8Plane[0] : nullptr;
     if (md->stepmask & step_ai_denoise) {
-        const cv::Rect inside(crop.left, crop.top, crop.right - crop.left, crop.bottom - crop.top);
-        *md->aiden = {md->verbose, -1, md->ispgain * md->sensorgain, whole(md->input[0]), inside, scratch};
+        *md->aiden = {md->verbose, -1, md->ispgain * md->sensorgain, whole(md->input[0]), as_rect(crop), scratch};
         brivex_aiden_process(md->aiden);
     }
     finish_step(*md, false, "ai denoise");

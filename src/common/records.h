@@ -49,6 +49,8 @@ inline void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
     copy_rows(In16(samples(from)), Out16(samples(to)));
 }
 
+inline cv::Rect as_rect(const __tag_rect& r) { return {r.left, r.top, r.right - r.left, r.bottom - r.top}; }
+
 // Leaves of a rectangle what lies in the other one too.
 inline void narrow(__tag_rect& rect, const __tag_rect& other) {
     rect = {std::max(rect.left, other.left), std::max(rect.top, other.top),

@@ -78,8 +78,7 @@ int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, b
             const int status = library.run(setup.croprect);
             perf_timer_step(&timer, "qm_brivex_run");
             if (status != ok) return status;
-            const __tag_rect& valid = library.md.croprect;
-            const cv::Rect inside(valid.left, valid.top, valid.right - valid.left, valid.bottom - valid.top);
+            const cv::Rect inside = as_rect(library.md.croprect);
             samples(frame)(inside).copyTo(samples(merged)(inside));
         }
         perf_timer_step(&timer, "qm_brivex_release");

@@ -59,7 +59,7 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
         const cv::Size size = exposures.frames[0].size();
         __tag_rect crop = {0, 0, size.width, size.height};
         raw_warp(hdr, exposures.records, {exposures.records[2]}, crop);
-        const cv::Rect valid(cv::Point(crop.left, crop.top), cv::Point(crop.right, crop.bottom));
+        const cv::Rect valid = as_rect(crop);
         EXPECT_GE(valid.area(), size.area() * 9 / 10);
         for (const cv::Point shift : shifts[run]) EXPECT_EQ((valid + shift) & cv::Rect({}, size), valid + shift);   // all of it was seen
         for (int i = 0; i < 2; ++i) quality[run].push_back(psnr(exposures.frames[i], exposures.clean[i], valid, 14));

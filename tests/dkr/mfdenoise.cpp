@@ -14,7 +14,7 @@ struct Merged {
     __tag_rect crop;
 
     double gained() const {
-        const cv::Rect inside(crop.left, crop.top, crop.right - crop.left, crop.bottom - crop.top);
+        const cv::Rect inside = as_rect(crop);
         return psnr(frame, clean, inside, 14) - psnr(alone, clean, inside, 14);
     }
 };
