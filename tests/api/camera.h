@@ -6,8 +6,6 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "api/context.h"
 #include "support/night_burst.h"
 
@@ -55,10 +53,5 @@ struct Camera {
         return shot;
     }
 };
-
-inline auto threads() {
-    const std::filesystem::directory_iterator tasks("/proc/self/task");
-    return std::distance(begin(tasks), end(tasks));
-}
 
 inline bool same_pixels(const cv::Mat& a, const cv::Mat& b) { return a.size() == b.size() && cv::norm(a, b, cv::NORM_INF) == 0; }

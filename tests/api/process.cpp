@@ -1,4 +1,5 @@
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <future>
 
@@ -7,6 +8,7 @@
 #include "dkr/camera_mode.h"
 #include "support/data_folder.h"
 #include "support/property.h"
+#include "support/threads.h"
 
 namespace {
 const NightBurst& burst() {
@@ -48,7 +50,7 @@ TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
     const Shot expected = Camera(burst().options.size).take(burst());
     ASSERT_EQ(expected.status, ok);
     Camera camera(burst().options.size);
-    const auto running = threads();
+    const int running = threads_not_joined();
     const int held = host::blocks_held();
     bool refused = true;
     int n = 0;
@@ -61,7 +63,7 @@ TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
         EXPECT_EQ(shot.crop.right, refused ? burst().options.size.width : expected.crop.right) << n;
         EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
         EXPECT_EQ(host::blocks_held(), held) << n;
-        EXPECT_EQ(threads(), running) << n;
+        EXPECT_EQ(threads_not_joined(), running) << n;
         EXPECT_TRUE(same_pixels(camera.take(burst()).picture, expected.picture)) << n;
     }
     EXPECT_GT(n, 5);   // the driver alone asks five times
@@ -75,7 +77,7 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
     const NightBurst burst = shoot({.size = size, .depth = 12, .shift = 0, .rotation = 0});
     const Shot expected = Camera(size).take(burst);
     const int held = host::blocks_held();
-    const auto running = threads();
+    const int running = threads_not_joined();
     int asked = 0, n = 0;
     do {
         host::fail_allocation(++n);
@@ -104,7 +106,7 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
         } while (n <= asked);
     }
     EXPECT_EQ(host::blocks_held(), held);
-    EXPECT_EQ(threads(), running);
+    EXPECT_EQ(threads_not_joined(), running);
 }
 
 TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
@@ -201,11 +203,11 @@ TEST(Handle, AHundredOfThemLeaveNoMemoryAndNoThread) {
     const auto use = [](int count) { for (int i = 0; i < count; ++i) Camera camera({4000, 3000}); };
     use(3);
     const long before = mapped();
-    const auto running = threads();
+    const int running = threads_not_joined();
     const int held = host::blocks_held();
     use(100);
     EXPECT_LT(mapped() - before, 2'000'000);   // 8 GB: their working buffers have 35 together, heaps of new threads a few
-    EXPECT_EQ(threads(), running);
+    EXPECT_EQ(threads_not_joined(), running);
     EXPECT_EQ(host::blocks_held(), held);
 }
 
