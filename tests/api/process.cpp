@@ -109,6 +109,40 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
     EXPECT_EQ(threads_not_joined(), running);
 }
 
+TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {
+    SWEEP();
+    const cv::Size size = {320, 240};
+    const int running = threads_not_joined(), held = host::blocks_held();
+    int asked = 0, n = 0;
+    do {
+        VrlContext* handle = nullptr;
+        ASSERT_EQ(NOR_VRL_Init(&handle, 1, size.width, size.height), ok);
+        fail_thread(++n);
+        const int status = NOR_VRL_PreProcess(handle);
+        asked = fail_thread(0);
+        EXPECT_EQ(status, n <= asked ? 1001 : ok) << n;
+        NOR_VRL_Uninit(&handle);
+    } while (n <= asked);
+
+    {
+        const NightBurst burst = shoot({.size = size, .depth = 12});
+        Camera camera(size);
+        const Shot expected = camera.take(burst);
+        int refused = 0;
+        n = 0;
+        do {
+            fail_thread(++n);
+            const Shot shot = camera.take(burst);
+            asked = fail_thread(0);
+            if (shot.status == no_thread) ++refused;
+            else EXPECT_TRUE(shot.status == ok && same_pixels(shot.picture, expected.picture)) << n << ": " << shot.status;
+        } while (n <= asked);
+        EXPECT_EQ(refused, 8);   // the tile merge needs each of its workers; registration and the AI passes do without
+    }
+    EXPECT_EQ(threads_not_joined(), running);
+    EXPECT_EQ(host::blocks_held(), held);
+}
+
 TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
     const Shot expected = Camera(burst().options.size).take(burst());
     for (const char* const hard_copy : {"0", "1"}) {
