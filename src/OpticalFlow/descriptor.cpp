@@ -19,9 +19,13 @@ Descriptor calcBinaryDescriptor(In8 image, cv::Point at) {
         return sums[bottom][right] - sums[bottom][left] - sums[top][right] + sums[top][left];
     };
     Descriptor descriptor;
-    for (size_t i = 0; i < descriptor.size(); ++i) {
-        const DescriptorPair& pair = descriptor_pairs[i];
-        descriptor[i] = box_at(pair.a, pair.b) > box_at(pair.c, pair.d);
+    for (size_t first = 0; first < descriptor.size(); first += 64) {
+        uint64_t bits = 0;   // the bitset would branch on each of them, and nobody can foretell the way
+        for (size_t i = 0; i < 64; ++i) {
+            const DescriptorPair& pair = descriptor_pairs[first + i];
+            bits |= uint64_t{box_at(pair.a, pair.b) > box_at(pair.c, pair.d)} << i;
+        }
+        descriptor |= Descriptor(bits) << first;
     }
     return descriptor;
 }

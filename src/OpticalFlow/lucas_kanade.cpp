@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include <opencv2/core/hal/intrin.hpp>
+
 #include "OpticalFlow/corners.h"
 #include "OpticalFlow/descriptor.h"
 #include "common/fixed_point.h"
@@ -45,59 +47,58 @@ struct Hessian {
     double determinant() const { return a * d - b * b; }
 };
 
+// Eight neighbouring pixels.
+using Eight = cv::v_int16x8;
+Eight eight(const uint8_t& first) { return cv::v_reinterpret_as_s16(cv::v_load_expand(&first)); }
+Eight eight(const int8_t& first) { return cv::v_load_expand(&first); }
+
+// Means over the window of some values times the two gradients. values(y, x) gives eight, from that offset on: those
+// beyond the window's right edge are dropped.
+template <class Values> cv::Point2d mean_along_gradients(const Level& level, const Window& window, Values&& values) {
+    const cv::Point at = level.at;
+    cv::v_int32x4 along_x = cv::v_setzero_s32(), along_y = along_x;
+    for (int x = window.left; x < window.right; x += 8) {
+        const Eight inside = Eight(0, 1, 2, 3, 4, 5, 6, 7) < cv::v_setall_s16(int16_t(window.right - x));
+        for (int y = window.top; y < window.bottom; ++y) {
+            const Eight value = values(y, x) & inside;
+            along_x = cv::v_dotprod_fast(value, eight(level.gradient_x(at.y + y, at.x + x)), along_x);
+            along_y = cv::v_dotprod_fast(value, eight(level.gradient_y(at.y + y, at.x + x)), along_y);
+        }
+    }
+    const double pixels = window.pixels();
+    return {cv::v_reduce_sum(along_x) / pixels, cv::v_reduce_sum(along_y) / pixels};
+}
+
 Hessian calcHessianMatrix(const Level& level) {
-    const Window window = shared_window(level, level.at, 0);
-    int32_t a = 0, b = 0, d = 0;
-    for (int y = window.top; y < window.bottom; ++y) {
-        const int8_t* const dx = &level.gradient_x(level.at.y + y, level.at.x);
-        const int8_t* const dy = &level.gradient_y(level.at.y + y, level.at.x);
-        for (int x = window.left; x < window.right; ++x) {
-            a += dx[x] * dx[x];
-            b += dx[x] * dy[x];
-            d += dy[x] * dy[x];
-        }
-    }
-    const double pixels = window.pixels();
-    return {a / pixels, b / pixels, d / pixels};
+    const auto row_of = [&](View<const int8_t> gradient) {
+        return mean_along_gradients(level, shared_window(level, level.at, 0),
+                                    [&](int y, int x) { return eight(gradient(level.at.y + y, level.at.x + x)); });
+    };
+    const cv::Point2d upper = row_of(level.gradient_x), lower = row_of(level.gradient_y);
+    return {upper.x, upper.y, lower.y};
 }
 
-// Means over the window of the difference between the images, times the gradients; what(y) gives a row's differences.
-template <class Row> cv::Point2d mean_mismatch(const Level& level, const Window& window, Row&& differences_of_row) {
-    int32_t bx = 0, by = 0;
-    for (int y = window.top; y < window.bottom; ++y) {
-        const int8_t* const dx = &level.gradient_x(level.at.y + y, level.at.x);
-        const int8_t* const dy = &level.gradient_y(level.at.y + y, level.at.x);
-        const auto difference = differences_of_row(y, &level.reference(level.at.y + y, level.at.x));
-        for (int x = window.left; x < window.right; ++x) {
-            const int32_t d = difference(x);
-            bx += d * dx[x];
-            by += d * dy[x];
-        }
-    }
-    const double pixels = window.pixels();
-    return {bx / pixels, by / pixels};
-}
-
-// `there`: the point's place in the frame, in whole pixels.
+// The difference between the images, along the gradients. `there`: the point's place in the frame, in whole pixels.
 cv::Point2d calcMatrixB(const Level& level, cv::Point there) {
-    return mean_mismatch(level, shared_window(level, there, 0), [&](int y, const uint8_t* reference) {
-        const uint8_t* const frame = &level.frame(there.y + y, there.x);
-        return [=](int x) { return reference[x] - frame[x]; };
+    return mean_along_gradients(level, shared_window(level, there, 0), [&](int y, int x) {
+        return eight(level.reference(level.at.y + y, level.at.x + x)) - eight(level.frame(there.y + y, there.x + x));
     });
 }
 
 // The same in 1/16 px, between four pixels.
 cv::Point2d calcMatrixB_Fixed(const Level& level, cv::Point there) {
     const cv::Point whole(there.x >> 4, there.y >> 4);
-    const int across = there.x & 15, down = there.y & 15;
-    return mean_mismatch(level, shared_window(level, whole, 1), [&](int y, const uint8_t* reference) {
-        const uint8_t* const upper = &level.frame(whole.y + y, whole.x);
-        const uint8_t* const lower = &level.frame(whole.y + y + 1, whole.x);
-        return [=](int x) {
-            const int top = 16 * upper[x] + across * (upper[x + 1] - upper[x]);
-            const int bottom = 16 * lower[x] + across * (lower[x + 1] - lower[x]);
-            return 16 * reference[x] - ((16 * top + 8 + down * (bottom - top)) >> 4);
-        };
+    const Eight across = cv::v_setall_s16(int16_t(there.x & 15)), down = cv::v_setall_s16(int16_t(there.y & 15));
+    const auto between_columns = [&](int y, int x) {   // Q4
+        const Eight left = eight(level.frame(y, x)), right = eight(level.frame(y, x + 1));
+        return (left << 4) + cv::v_mul_wrap(across, right - left);
+    };
+    return mean_along_gradients(level, shared_window(level, whole, 1), [&](int y, int x) {
+        const Eight top = between_columns(whole.y + y, whole.x + x), bottom = between_columns(whole.y + y + 1, whole.x + x);
+        // Q8, up to 65288: it fits only without a sign.
+        const Eight fine = cv::v_add_wrap((top << 4) + cv::v_setall_s16(8), cv::v_mul_wrap(down, bottom - top));
+        const Eight value = cv::v_reinterpret_as_s16(cv::v_reinterpret_as_u16(fine) >> 4);
+        return (eight(level.reference(level.at.y + y, level.at.x + x)) << 4) - value;
     }) / 16;
 }
 

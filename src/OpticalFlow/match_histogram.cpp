@@ -30,7 +30,10 @@ Histogram getHist(In8 image) {
     Histogram part[4] = {};   // neighbours are often alike: counted apart, they don't wait for one another
     for (int y = 0; y < image.rows; ++y) {
         const uint8_t* const row = &image(y, 0);
-        for (int x = 0; x < image.cols; ++x) ++part[x % 4][row[x]];
+        int x = 0;
+        for (const int last = image.cols - 4; x <= last; x += 4)
+            for (int i = 0; i < 4; ++i) ++part[i][row[x + i]];
+        for (; x < image.cols; ++x) ++part[0][row[x]];
     }
     for (int level = 0; level < 256; ++level) part[0][level] += part[1][level] + part[2][level] + part[3][level];
     return part[0];

@@ -14,9 +14,11 @@
 
 using Descriptor = std::bitset<256>;
 
+// Eight pixels may be read from any of its pixels on, the last one too.
 template <class T> struct FlowImage : View<T> {
     FlowImage(MemMgrHandle memory, cv::Size size)
-        : View<T>(nullptr, size.height, size.width, (size.width + 3) & ~3), pixels(memory, size_t(this->pitch) * size_t(size.height)) {
+        : View<T>(nullptr, size.height, size.width, (size.width + 3) & ~3),
+          pixels(memory, size_t(this->pitch) * size_t(size.height) + 8) {
         this->data = pixels.data();
     }
     Buffer<T> pixels;
