@@ -70,11 +70,15 @@ void stage(const Convolution<T>& c, const Staged& down, const Staged& across, co
               left = c.columns.origin + x0 * c.columns.stride + across.lowest;
     const int height = down.samples(r.rows), width = across.samples(r.columns);
     const BorderedRow<T> row(c.columns.in, left, c.columns.stride, across.phases, width, c.border);
+    const int stride = c.rows.stride;
     for (int channel = 0; channel < r.channels; ++channel, in += c.in_plane, copy += r.plane)
-        for (int i = 0; i < height; ++i)
-            for (int p = 0; p < down.phases; ++p) {
-                const int y = border_index(c.border, top + i * c.rows.stride + p, c.rows.in);
-                if (y >= 0) row.copy(in + ptrdiff_t{y} * c.columns.in, copy + p * r.phase_row + i * r.row);
+        for (int p = 0; p < down.phases; ++p)
+            for (int i = 0, rows; i < height; i += rows) {       // those inside the input all at once
+                const int wanted = top + i * stride + p, y = border_index(c.border, wanted, c.rows.in);
+                rows = wanted >= 0 && wanted < c.rows.in ? std::min(height - i, (c.rows.in - 1 - y) / stride + 1) : 1;
+                if (y >= 0)
+                    row.copy(in + ptrdiff_t{y} * c.columns.in, copy + p * r.phase_row + i * r.row, rows,
+                             ptrdiff_t{stride} * c.columns.in, r.row);
             }
 }
 

@@ -36,34 +36,44 @@ public:
         end = last < count && from + last * step < size ? last + 1 : last;
     }
 
-    void copy(const T* row, T* to) const {
-        for (int i = begin; i < first; ++i) copy_edge(row, to, i);
-        for (int i = last; i < end; ++i) copy_edge(row, to, i);
-        row += from;
-        if (step == 1 && last - first >= lanes<T>)
-            each_vector([&](int i) { store(load(row + i), to + i); });
-        else if (step == 2 && last - first >= lanes<T>)
-            each_vector([&](int i) {
-                const Vector<T> a = load(row + 2 * i), b = load(row + 2 * i + lanes<T>);
-                store(every_other<0>(a, b), to + i);
-                if (phases == 2) store(every_other<1>(a, b), to + count + i);
-            });
-        else
+    // So many rows, which lie `from_row` samples apart and go to places `to_row` apart.
+    void copy(const T* in, T* out, int rows = 1, ptrdiff_t from_row = 0, ptrdiff_t to_row = 0) const {
+        const auto each_row = [&](int column, int place, auto&& visit) {
+            const T* source = in + column;
+            T* target = out + place;
+            for (int y = 0; y < rows; ++y, source += from_row, target += to_row) visit(source, target);
+        };
+        const auto edge = [&](int i) {
             for (int q = 0; q < phases; ++q)
-                for (int i = first; i < last; ++i) to[q * count + i] = row[i * step + q];
+                if (const int column = border_index(mode, from + i * step + q, size); column >= 0)
+                    each_row(column, q * count + i, [](const T* sample, T* to) { *to = *sample; });
+        };
+        for (int i = begin; i < first; ++i) edge(i);
+        for (int i = last; i < end; ++i) edge(i);
+
+        const int steps = last - first, phase = count;
+        const auto each_vector = [&](auto&& visit) {      // the last one of a row is moved back to end with it
+            each_row(from + first * step, first, [&](const T* row, T* to) {
+                for (ptrdiff_t i = 0; i < steps - lanes<T>; i += lanes<T>) visit(row, to, i);
+                visit(row, to, steps - lanes<T>);
+            });
+        };
+        if (steps < lanes<T> || step > 2)
+            each_row(from + first * step, first, [&](const T* row, T* to) {
+                for (int q = 0; q < phases; ++q)
+                    for (int i = 0; i < steps; ++i) to[q * phase + i] = row[i * step + q];
+            });
+        else if (step == 1) each_vector([](const T* row, T* to, ptrdiff_t i) { store(load(row + i), to + i); });
+        else if (phases == 1) each_vector([](const T* row, T* to, ptrdiff_t i) { store(load_pairs(row + 2 * i).first, to + i); });
+        else
+            each_vector([phase](const T* row, T* to, ptrdiff_t i) {
+                const auto [even, odd] = load_pairs(row + 2 * i);
+                store(even, to + i);
+                store(odd, to + phase + i);
+            });
     }
 
 private:
-    // The last one is moved back to end with the row.
-    template <class Visit> void each_vector(Visit&& visit) const {
-        int i = first;
-        for (; i < last - lanes<T>; i += lanes<T>) visit(i);
-        visit(last - lanes<T>);
-    }
-    void copy_edge(const T* row, T* to, int i) const {
-        for (int q = 0; q < phases; ++q)
-            if (const int place = border_index(mode, from + i * step + q, size); place >= 0) to[q * count + i] = row[place];
-    }
     int size, from, step, phases, count;
     BorderMode mode;
     int first, last;                                     // steps that lie wholly inside the row

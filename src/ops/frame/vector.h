@@ -8,6 +8,7 @@
 #include <utility>
 
 #ifdef __AVX__
+#include <immintrin.h>
 constexpr int register_bytes = 32, register_count = 16;
 #else
 constexpr int register_bytes = 16, register_count = 32;
@@ -30,6 +31,17 @@ template <int first, class V> inline V every_other(const V& a, const V& b) {
     return [&]<int... i>(std::integer_sequence<int, i...>) {
         return __builtin_shufflevector(a, b, first + 2 * i...);
     }(std::make_integer_sequence<int, int(sizeof(V) / sizeof a[0])>());
+}
+
+// Two vectors' worth of samples: those at even places, and those at odd ones.
+inline std::pair<Vector<float>, Vector<float>> load_pairs(const float* from) {
+#ifdef __AVX__      // which shuffles quickly only within the halves of a register, so the halves are sorted as they come
+    const __m256 a = _mm256_loadu2_m128(from + 8, from), b = _mm256_loadu2_m128(from + 12, from + 4);
+    return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
+#else
+    const Vector<float> a = load(from), b = load(from + lanes<float>);
+    return {every_other<0>(a, b), every_other<1>(a, b)};
+#endif
 }
 
 inline Vector<float> splat(float x) {
