@@ -152,6 +152,15 @@ const Case cases[] = {
          return n.made(n.b.eltwise({product.tensor, each.tensor}, Combine::quotient),
                        [&](int i, int c, int h, int w) { return product.plain(i, c, h, w) / each.plain(i, c, 0, 0); });
      }},
+    {"element by element with a constant",
+     [](Net& n) {
+         const auto x = n.input({2, 3, 5, 3});
+         const std::vector<float> added = n.random(3), factor = n.random(3);
+         const auto sum = n.b.eltwise({x.tensor}, Combine::sum, {.constant = added});
+         return n.made(n.b.eltwise({sum}, Combine::product, {.constant = factor}), [&](int i, int c, int h, int w) {
+             return (x.plain(i, c, h, w) + added[size_t(c)]) * factor[size_t(c)];
+         });
+     }},
     {"scaled",
      [](Net& n) {
          const auto x = n.input({2, 3, 5, 3});
