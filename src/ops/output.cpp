@@ -52,7 +52,7 @@ int reshape(TarnNet* net, uint32_t state, uint32_t layer) {
             return result.host != host.data && (outgrows_plan(result) || outgrows_plan(*from)) ? tarn_no_room : tarn_ok;
         }
         const HostLayout layout(host);
-        if (host.layout == TarnLayout::nchw && result.type == TarnDataType::f32 &&
+        if (host.layout == TarnLayout::nchw && result.type == TarnDataType::f32 && host.type == result.type &&
             layout.strides == tensor_strides(result))
             result.host = host.data;
     }
