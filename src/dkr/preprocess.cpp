@@ -11,7 +11,7 @@
 #include "common/settings.h"
 #include "common/view.h"
 #include "dkr/camera_mode.h"
-#include "dkr/run_brivex.h"
+#include "dkr/merge/run_brivex.h"
 #include "mf/select_frames.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Stages that are still to come. Each reports success and leaves the frames as they are; whoever brings the real one
 // deletes it here.
 #pragma once
-#include "dkr/merge.h"
+#include "dkr/merge/merge.h"
 #include "dkr/raw_hdr.h"
 
 // One frame instead of the merge.

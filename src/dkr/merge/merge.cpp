@@ -1,0 +1,47 @@
+#include "dkr/merge/merge.h"
+
+#include "common/log.h"
+#include "dkr/camera_mode.h"
+#include "dkr/merge/mfdenoise.h"
+#include "dkr/merge/run_brivex.h"
+#include "dkr/stand_ins.h"
+
+int chooseMFModule(int faces, int camera_mode_number, float total_gain, float isp_gain) {
+    const CameraMode& mode = camera_mode(camera_mode_number);
+    return mode.module_1 || (faces && total_gain < mode.module_1_total_gain && isp_gain < mode.module_1_isp_gain);
+}
+
+float refine_digital_gain(_tag_RAWImage& frame) {
+    const float most = camera_mode(GlobalCameraMode).merge_gain, gain = frame.sensorGain * frame.ispGain, isp_gain = frame.ispGain;
+    if (!(gain > most)) return 1;
+    frame.ispGain = isp_gain * (most / gain);
+    const float missing = isp_gain / frame.ispGain;
+    log_at(2, "Origin MFArray[0].digital_gain = %f", double(isp_gain));
+    log_at(2, "Refine MFArray[0].digital_gain = %f", double(frame.ispGain));
+    log_at(2, "Refine Ex MFArray[0].digital_gain = %f", double(missing));
+    return missing;
+}
+
+int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,
+                 KVIMOFFSCREEN& output, int module) {
+    const auto run = [](const char* name, auto&& merge) {
+        log_at(2, "%s begin", name);
+        const int status = merge();
+        log_at(2, "%s end and return %d", name, status);
+        return status;
+    };
+    switch (module) {
+    case 0: return run("mfdenoise", [&] { return mfdenoise(MFArray, shading, setup, effect, output); });
+    case 1: return run("run_brivex", [&] { return run_brivex(MFArray, shading, true, setup, output); });
+    case 3: return run("run_raw_mf", [&] { return run_raw_mf(MFArray, shading, setup, output); });
+    default: return ok;
+    }
+}
+
+void finish_merge(_tag_RAWImage& frame, const GainPlanes& shading, const KVIMOFFSCREEN& output) {
+    frame.ispGain = 1;
+    _tag_RAWImage merged = frame;
+    merged.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    apply_lsc_digitalgain(merged, shading);
+    copy_samples(merged, frame);
+}

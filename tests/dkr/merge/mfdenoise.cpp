@@ -1,0 +1,100 @@
+#include "dkr/merge/mfdenoise.h"
+
+#include <gtest/gtest.h>
+
+#include "burst/handle.h"
+#include "common/raw_format.h"
+#include "support/night_burst.h"
+
+namespace {
+struct Merged {
+    int status;
+    cv::Mat1w frame, as_it_was;   // frame 0
+    cv::Mat1w clean, alone;       // what a burst without noise gives, and the noisy frame 0 by itself
+    __tag_rect crop;
+
+    double gained() const {
+        const cv::Rect inside = as_rect(crop);
+        return psnr(frame, clean, inside, 14) - psnr(alone, clean, inside, 14);
+    }
+};
+
+Merged merge(NightBurst burst) {
+    burst.frames[0] = burst.frames[0].clone();   // the one that changes
+    std::vector<_tag_RAWImage> MFArray;
+    for (size_t i = 0; i < burst.frames.size(); ++i) MFArray.push_back(burst.raw(i));
+    const _tag_RAWImage first = MFArray[0];
+    TenebraInitParam setup = {};
+    setup.lsc = burst.lens_shading();
+    setup.croprect = {100, 0, first.width, first.height};
+    cv::Mat1w gains(burst.options.size), plane(gains.size());
+    const GainPlanes shading = gain_planes(gains.ptr<uint16_t>(), gains.size());
+    lsc_rescale(setup.lsc, shading, first.bayer, first.awbGain, 1);
+    KVIMOFFSCREEN output = {};
+    convertRaw2Kvim(plane, &output, first.bayer, first.bitDepth);
+    effect_param effect = {};
+    effect.mf_noisevar = int(first.totalGain / 2 + 25);
+
+    const auto alone = [&](const cv::Mat1w& frame) {
+        const cv::Mat1w copy = frame.clone();
+        _tag_RAWImage raw = first;
+        raw.data = reinterpret_cast<uint16_t*>(copy.data);
+        apply_lsc_digitalgain(raw, shading);
+        return copy;
+    };
+    Merged merged = {.status = 0, .frame = burst.frames[0], .as_it_was = burst.frames[0].clone(), .clean = alone(burst.clean[0]),
+                     .alone = alone(burst.frames[0]), .crop = {}};
+    merged.status = mfdenoise(MFArray, shading, setup, effect, output);
+    merged.crop = setup.croprect;
+    return merged;
+}
+}
+
+TEST(MfDenoise, FindsHowFramesLie) {
+    for (const float isp_gain : {1.0f, 0.25f}) {
+        NightBurst burst = shoot({.ev = std::vector<float>(8), .isp_gain = isp_gain, .shift = 40, .rotation = 1});
+        burst.frames[3] = burst.frames[3] * 0.7 + 1024 * 0.3;
+        cv::flip(shoot({.ev = {0}, .seed = 9}).frames[0], burst.frames[5], -1);   // of something else
+        const VrlInputImages images = burst.images();
+        HDRPHandle* handle = nullptr;
+        ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, &handle), 0);
+        QHDRP_SetParams(handle, {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f}, .sensorGain = 16, .ispGain = isp_gain});
+        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {images.images, 8}, 0, align_gray_to), 0);
+        EXPECT_EQ(handle->transform[5], QHDRP_Transform::eye());
+        for (const size_t i : {1, 2, 3, 4, 6, 7})
+            for (const cv::Point& corner : {cv::Point(0, 0), cv::Point(1024, 0), cv::Point(0, 768), cv::Point(1024, 768)}) {
+                const cv::Vec3f at = handle->transform[i] * cv::Vec3f(float(corner.x) / 2, float(corner.y) / 2, 1);   // cells
+                const cv::Vec2d found(2 * at[0] / at[2], 2 * at[1] / at[2]);
+                EXPECT_LT(cv::norm(found - burst.motion[i] * cv::Vec3d(corner.x, corner.y, 1)), 2) << i << ' ' << corner << ' ' << isp_gain;
+            }
+        QHDRP_HDRPLUS_Uninit(handle);
+    }
+}
+
+TEST(MfDenoise, CleansAHandHeldBurst) {
+    for (const auto& [isp_gain, gained] : {std::pair(1.0f, 7), std::pair(0.25f, 4)}) {   // bright frames have less noise to lose
+        const Merged merged = merge(shoot({.ev = std::vector<float>(8), .isp_gain = isp_gain}));
+        EXPECT_EQ(merged.status, 0);
+        EXPECT_GT(merged.gained(), gained) << isp_gain;
+        EXPECT_NEAR(cv::mean(merged.frame)[0] / cv::mean(merged.clean)[0], 1, 0.005) << isp_gain;
+        EXPECT_EQ(merged.crop.left, 100);          // as narrow as before
+        EXPECT_GT(merged.crop.bottom - merged.crop.top, 740);
+    }
+}
+
+// Where only the alignment lacks memory, the frames are merged as they lie.
+TEST(MfDenoise, EveryAllocationMayFail) {
+    const NightBurst burst = shoot({.size = {320, 240}, .ev = std::vector<float>(4), .shift = 3});
+    host::fail_allocation(0);
+    EXPECT_EQ(merge(burst).status, ok);
+    const int allocations = host::fail_allocation(0), held = host::blocks_held();
+    EXPECT_GT(allocations, 100);
+    for (int n = 1; n <= allocations; ++n) {
+        host::fail_allocation(n);
+        const Merged merged = merge(burst);
+        EXPECT_EQ(host::blocks_held(), held) << n;
+        if (merged.status == ok) EXPECT_GT(merged.gained(), 2) << n;
+        else EXPECT_TRUE(merged.status == no_memory && cv::norm(merged.frame, merged.as_it_was, cv::NORM_INF) == 0) << n;
+    }
+    host::fail_allocation(0);
+}
