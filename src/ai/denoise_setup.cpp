@@ -19,10 +19,6 @@ constexpr int32_t models[] = {
     34937, 34823, 3365, 35914, 3603, 3531, 3632, 3459, 35920, 35921, 3588, 3664, 3589, 35925};
 static_assert(std::size(models) == 65);
 
-template <class... Values> void log(const char* format, Values... values) {
-    __android_log_print(log_priority_info, ai_denoise_tag, format, values...);
-}
-
 int32_t AIDenoise_GetModelId(int32_t selector) {
     return selector >= 0 && size_t(selector) < std::size(models) ? models[selector] : selector;
 }
@@ -40,7 +36,7 @@ std::string container(int model) {
 
 int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
     if (handle.model != 3814 && handle.model != 33617) {
-        log("Not support this model = %d!(MTK NPU)\n", handle.model);
+        log_as(ai_denoise_tag, "Not support this model = %d!(MTK NPU)\n", handle.model);
         return bad_argument;
     }
     const std::string bytes = container(handle.model);
@@ -49,7 +45,7 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
         auto& [network, pool] = handle.instances[i];
         network = mcMorlinetMTK_NPUCreateFromArray(1, &model);
         if (!network) {
-            log("mcMorlinetMTK_NPUCreateFromArray failed! \n");
+            log_as(ai_denoise_tag, "mcMorlinetMTK_NPUCreateFromArray failed! \n");
             return networks_failed;
         }
         pool = TaskPool_Create(nullptr, 2);
@@ -65,7 +61,7 @@ int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam& param, uin
     made->model = AIDenoise_GetModelId(param.iModelindex);
     made->add_noise = param.iAdd_noise != 0;
     if (param.iUse_hta) return AIDenoise_CreateNpuNets(*made);
-    log("Not support this model = %d!(GPU)\n", made->model);
+    log_as(ai_denoise_tag, "Not support this model = %d!(GPU)\n", made->model);
     return bad_argument;
 }
 

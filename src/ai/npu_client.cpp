@@ -14,9 +14,7 @@
 #include "platform/properties.h"
 
 namespace {
-template <class... Values> void log(const char* format, Values... values) {
-    __android_log_print(log_priority_info, "Nor_NPU", format, values...);
-}
+constexpr const char* npu_tag = "Nor_NPU";
 
 bool NPU_LoadRuntime(NPU_handle& handle) {
     for (const char* const path : {"/vendor/lib64/libneuron_runtime.so", "/odm/lib64/libneuron_runtime.so"})
@@ -96,7 +94,7 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
     *handle = nullptr;
     std::unique_ptr<NPU_handle> made(new (std::nothrow) NPU_handle);
     if (!made) {
-        log("NPU_handle malloc err\n");
+        log_as(npu_tag, "NPU_handle malloc err\n");
         return -1;
     }
     const std::string bypass = property("vendor.camera.norvale.apu.bypass");
@@ -117,7 +115,7 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
     const size_t length = size_t(size);
     made->DlaData = static_cast<uint8_t*>(MMemAlloc(nullptr, length));
     if (!made->DlaData) {
-        log("DlaData malloc err\n");
+        log_as(npu_tag, "DlaData malloc err\n");
         return -1;
     }
     if (!path) MMemCpy(made->DlaData, model, length);
@@ -138,7 +136,7 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
 
 int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
     if (!handle) {
-        log("NPU_handle is NULL\n");
+        log_as(npu_tag, "NPU_handle is NULL\n");
         return -1;
     }
     if (handle->bypass == 'A') {
@@ -147,7 +145,8 @@ int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
     }
     const auto& [input_num, output_num, inputs, outputs] = *run;
     if (!inputs[0].buffer || !outputs[0].buffer || input_num > npu_tensors || output_num > npu_tensors) {
-        log("InputBuf:%p,OutputBuf:%p,inputNum:%d,outputNum:%d\n", inputs[0].buffer, outputs[0].buffer, input_num, output_num);
+        log_as(npu_tag, "InputBuf:%p,OutputBuf:%p,inputNum:%d,outputNum:%d\n",
+               inputs[0].buffer, outputs[0].buffer, input_num, output_num);
         return -1;
     }
     // The runtime reads and writes as much as its network needs, whatever the caller has.
@@ -168,7 +167,7 @@ int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
 
 int NPU_UnInit(NPU_handle* handle) {
     if (!handle) {
-        log("UnInit NPU_handle is NULL\n");
+        log_as(npu_tag, "UnInit NPU_handle is NULL\n");
         return -1;
     }
     delete handle;

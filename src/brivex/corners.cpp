@@ -9,6 +9,7 @@
 #include "brivex/rank_filter.h"
 #include "common/descriptor_pairs.h"
 #include "common/fixed_point.h"
+#include "common/sort.h"
 #include "common/view.h"
 
 namespace {
@@ -27,7 +28,7 @@ std::vector<Candidate> local_maxima(const cv::Mat& gray) {
     for (int y = gray.rows - 4; y >= 3; --y)
         for (int x = gray.cols - 4; x >= 3; --x)
             if (here(y, x) == around(y, x)) found.push_back({here(y, x), {x, y}});
-    std::ranges::stable_sort(found, std::greater(), &Candidate::response);
+    sort_keeping_order(found, [](const Candidate& a, const Candidate& b) { return a.response > b.response; });
     return found;
 }
 

@@ -9,6 +9,7 @@
 #include "common/log.h"
 #include "common/parallel.h"
 #include "common/settings.h"
+#include "common/sort.h"
 #include "common/view.h"
 #include "dkr/camera_mode.h"
 #include "dkr/merge/run_brivex.h"
@@ -36,7 +37,7 @@ void sort_by_exposure(Frames& frames) {
     for (const int i : order)
         if (i != darkest && (second == darkest || darker(i, second))) second = i;
 
-    std::ranges::stable_sort(order, [&](int a, int b) {
+    sort_keeping_order(order, [&](int a, int b) {
         if (frames[size_t(a)].ev != frames[size_t(b)].ev) return darker(a, b);
         return std::abs(a - second) < std::abs(b - second);
     });
@@ -55,7 +56,8 @@ void ev_from_exposure(Frames& frames) {
     }
     // The caller's EVs are whole numbers here, and exposures within a step of one another aren't in order yet.
     const auto falls = [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev - b.ev > same_exposure; };
-    if (std::ranges::adjacent_find(frames, falls) != frames.end()) std::ranges::stable_sort(frames, {}, &_tag_RAWImage::ev);
+    if (std::ranges::adjacent_find(frames, falls) != frames.end())
+        sort_keeping_order(frames, [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev < b.ev; });
 }
 
 void drop_faces_outside(faceInfo& faces, cv::Size frame) {

@@ -79,7 +79,7 @@ private:
     void take_layer(uint32_t offset, uint32_t op_type) {
         take_record(offset, RecordKind::op_type, Kind::layer);
         const TarnOpTypeDescriptor& type = *tarn_op_type(net, offset);
-        const Operator* const op = tarn_op_registry().operators[type.op_type];
+        const Operator* const op = tarn_op_registry()->operators[type.op_type];
         require(op && op->type == &type, tarn_bad_argument);
         require(op_type == any_inner ? type.op_type > 1 : type.op_type == op_type, tarn_mismatch);
 

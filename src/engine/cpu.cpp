@@ -34,7 +34,7 @@ int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
     if (!layer_offset || at<TarnLayer>(net, layer_offset)->state) return tarn_bad_argument;
     const TarnOpTypeDescriptor* const type = tarn_op_type(net, layer_offset);
     if (!type || type->op_type >= op_types) return tarn_no_room;
-    const Operator* const op = tarn_op_registry().operators[type->op_type];
+    const Operator* const op = tarn_op_registry()->operators[type->op_type];
     if (!op) return tarn_no_room;
 
     TarnLayer& layer = *at<TarnLayer>(net, layer_offset);

@@ -31,7 +31,7 @@ int set_option(TarnNetConfig* config, uint32_t option, bool on) {
     return tarn_ok;
 }
 
-bool has_magic(const uint32_t (&version)[4]) { return std::equal(version, version + 2, tarn_op_registry().version); }
+bool has_magic(const uint32_t (&version)[4]) { return std::equal(version, version + 2, tarn_op_registry()->version); }
 
 // The arena lies inside the block, behind the header.
 bool is_sound(const TarnNet& net) {
@@ -139,7 +139,7 @@ int Tarn_Net_CheckCompatible(const void* header, const void* weights, uint32_t v
     return tarn_ok;
 }
 
-void Tarn_GetVersion(uint32_t version[4]) { std::copy_n(tarn_op_registry().version, 4, version); }
+void Tarn_GetVersion(uint32_t version[4]) { std::copy_n(tarn_op_registry()->version, 4, version); }
 
 int Tarn_Backend_GetVersion(uint32_t backend, uint32_t version[4]) {
     const TarnRuntimeTable* const table = tarn_backend_runtime_table(backend);

@@ -11,7 +11,7 @@ int32_t tarn_find_u32(const uint32_t* sorted, int32_t count, uint32_t key) {
 }
 
 const TarnRecord* tarn_registry_lookup(TarnNet*, Word* reference) {
-    const TarnOpRegistry& registry = tarn_op_registry();
+    const TarnOpRegistry& registry = *tarn_op_registry();
     if (!(*reference & named_by_id)) return *reference < registry_size ? registry.records[*reference] : nullptr;
     const int32_t place = tarn_find_u32(registry.ids, registry_size, *reference & ~named_by_id);
     if (place < 0) return nullptr;

@@ -81,7 +81,7 @@ struct TarnOpRegistry {
     const Operator* operators[op_types];
 };
 
-extern "C" const TarnOpRegistry& tarn_op_registry();
+extern "C" const TarnOpRegistry* tarn_op_registry();   // never null
 
 int32_t tarn_find_u32(const uint32_t* sorted, int32_t count, uint32_t key);   // −1: isn't there
 

@@ -23,7 +23,7 @@ TarnExtent& last_extent(TarnNet* net) { return *at<TarnExtent>(net, net->size - 
 NetBuilder::NetBuilder(DataType type) : type(type), block(first_block), weights(sizeof(TarnWeights)) {
     TarnNet* const n = tarn_arena_init(block.data(), first_block);
     tarn_arena_alloc(n, sizeof(TarnNet) - 8);                    // the header lies where the arena begins
-    std::copy_n(tarn_op_registry().version, 4, n->version);
+    std::copy_n(tarn_op_registry()->version, 4, n->version);
     tarn_freelist_init(n, offsetof(TarnNet, parameter_heap), 8 + sizeof(TarnWeights), 0xc0000000);
     n->flags = inputs_changed | outputs_changed | must_reshape | has_extension;
     n->extension = 2;

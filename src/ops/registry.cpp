@@ -52,7 +52,7 @@ TarnOpRegistry fill_registry() {
 }
 }
 
-const TarnOpRegistry& tarn_op_registry() {
+const TarnOpRegistry* tarn_op_registry() {
     static const TarnOpRegistry registry = fill_registry();
-    return registry;
+    return &registry;
 }

@@ -1,6 +1,6 @@
 #include "platform/files.h"
 
-#ifdef __ANDROID__
+#ifdef NORVALE_ON_PHONE
 std::string platform_path(const std::string& path) { return path; }
 #else
 namespace {

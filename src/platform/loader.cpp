@@ -3,7 +3,7 @@
 #include <dlfcn.h>
 #include <string>
 
-#ifdef __ANDROID__
+#ifdef NORVALE_ON_PHONE
 void* open_library(const char* path) { return dlopen(path, RTLD_NOW); }
 #else
 void* android_load_sphal_library(const char* name, int flags) { return dlopen(name, flags); }

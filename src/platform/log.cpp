@@ -1,6 +1,6 @@
 #include "platform/log.h"
 
-#ifndef __ANDROID__
+#ifndef NORVALE_ON_PHONE
 #include <cstdarg>
 #include <cstdio>
 #include <string>

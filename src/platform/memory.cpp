@@ -1,6 +1,6 @@
 #include "platform/memory.h"
 
-#ifndef __ANDROID__
+#ifndef NORVALE_WITH_TAMRIN
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>

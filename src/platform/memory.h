@@ -22,8 +22,8 @@ void* MMemCpy(void* to, const void* from, size_t size);
 void* MMemSet(void* to, int value, size_t size);
 }
 
-#ifndef __ANDROID__
-// What tests ask of the stand-in.
+#ifndef NORVALE_WITH_TAMRIN
+// What tests ask of our own functions, which stand in wherever the base library is missing.
 namespace host {
 // The n-th allocation from now on fails, once, wherever it comes from; 0: none. Returns how many were asked for
 // since the last call.

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <exception>
 #include <memory>
 #include <sstream>
@@ -20,7 +21,6 @@
 namespace {
 constexpr int block = 16;                                                  // px, two vectors of eight
 using Vector = float __attribute__((vector_size(32)));
-using Unaligned = float __attribute__((vector_size(32), aligned(4)));
 
 Vector fused(float weight, Vector v, Vector sum) {
     for (int i = 0; i < 8; ++i) sum[i] = __builtin_fmaf(weight, v[i], sum[i]);
@@ -53,8 +53,9 @@ public:
                     for (int y = 0; y < 3; ++y) {
                         const float* const from = row(count - 3 + y) + in * pitch + x;
                         for (int tap = 0; tap < 3; ++tap, weight += 4) {
-                            const Vector left = *reinterpret_cast<const Unaligned*>(from + tap);
-                            const Vector right = *reinterpret_cast<const Unaligned*>(from + tap + 8);
+                            Vector left, right;
+                            std::memcpy(&left, from + tap, sizeof left);
+                            std::memcpy(&right, from + tap + 8, sizeof right);
 #pragma GCC unroll 4   // keeps the sums in registers: half the time
                             for (int o = 0; o < 4; ++o) {
                                 sum[o][0] = fused(weight[o], left, sum[o][0]);
@@ -64,8 +65,8 @@ public:
                     }
                 for (int o = 0; o < 4; ++o)
                     for (int half = 0; half < 2; ++half) {
-                        const Vector v = sum[o][half];
-                        *reinterpret_cast<Unaligned*>(out + (channel + o) * pitch + x + 8 * half) = c.relu ? (v > 0 ? v : Vector{}) : v;
+                        const Vector v = sum[o][half], result = c.relu ? (v > 0 ? v : Vector{}) : v;
+                        std::memcpy(out + (channel + o) * pitch + x + 8 * half, &result, sizeof result);
                     }
             }
     }
