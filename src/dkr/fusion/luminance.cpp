@@ -35,8 +35,8 @@ void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int patt
             const uint16_t *c = rgb.ptr<uint16_t>(y - above), *const sample = &raw(y, 0);
             int16_t* const out = &ratio(y, 0);
             for (int x = 0; x < raw.cols; ++x, c += 3) {
-                const int32_t sum = c[0] + c[1] + c[2], largest = std::max(std::max(c[0], c[1]), c[2]);
-                const int32_t level = (sum * of_sum + largest * of_largest) >> 4;
+                const int32_t red = c[0], green = c[1], blue = c[2], largest = std::max(std::max(red, green), blue);
+                const int32_t level = ((red + green + blue) * of_sum + largest * of_largest) >> 4;
                 // Beside a bright edge a sample can exceed the luminance around it by far. Floats divide several at a
                 // time; where one was rounded up to a whole number, that is one too many.
                 const int32_t whole = sample[x] << 14, quotient = std::min(int32_t(float(whole) / float(level + 1)), 32767);
