@@ -94,12 +94,13 @@ cv::Mat1b find_ghosts(const cv::Mat1b& difference, const cv::Mat1b& reference, i
 
 cv::Mat1b highlights_of(const cv::Mat1b& ghosts, const cv::Mat1b& reference) {
     const _tag_RegionLabels regions = region_label(ghosts, 8);
-    std::vector<int> clipped(regions.areas.size());
+    std::vector<int> clipped(regions.regions.size() + 1);
     for (int y = 0; y < ghosts.rows; ++y)
         for (int x = 0; x < ghosts.cols; ++x) clipped[regions.labels(y, x)] += reference(y, x) == 255;
     cv::Mat1b highlights(ghosts.size());
     std::transform(regions.labels.begin(), regions.labels.end(), highlights.begin(), [&](int label) {
-        return uint8_t(label && float(clipped[label]) / float(regions.areas[label]) > clipped_share ? 255 : 0);
+        const bool mostly_clipped = label && float(clipped[label]) / float(regions.region(label).area) > clipped_share;
+        return uint8_t(mostly_clipped ? 255 : 0);
     });
     return highlights;
 }

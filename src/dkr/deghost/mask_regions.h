@@ -1,25 +1,14 @@
-// Masks, 0 or 255: shrinking and growing them, and the regions that they consist of.
+// Cleans up masks of 0 or 255, pixel by pixel or region by region.
 //
 //     mask_erode(mask, 1);
 //     mask_dilate(mask, 1);                            // specks are gone
 //     region_remove_small(region_label(mask, 8), mask, 64);
 #pragma once
-#include <vector>
-
-#include <opencv2/core.hpp>
+#include "common/region_label.h"
 
 // By so many pixels to the left, right, above and below. Nothing comes in from outside the image.
 void mask_erode(cv::Mat1b& mask, int passes);
 void mask_dilate(cv::Mat1b& mask, int passes);
-
-struct _tag_RegionLabels {
-    cv::Mat1s labels;             // 0: in no region
-    std::vector<int> areas;       // px of each label
-};
-
-// Pixels that touch side by side (4), or also at a corner (8). At most 255 places where a region seems to begin are
-// followed, from the top down: what begins later belongs to none.
-_tag_RegionLabels region_label(const cv::Mat1b& mask, int connectivity);
 
 void region_remove_small(const _tag_RegionLabels& regions, cv::Mat1b& mask, int least_area);
 

@@ -1,37 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <map>
-
-#include <opencv2/imgproc.hpp>
-
 #include "dkr/deghost/mask_regions.h"
-
-TEST(MaskRegions, AreThoseOfOpenCV) {
-    cv::RNG random(4);
-    const auto below = [&](int limit) { return random.uniform(0, limit); };
-    for (int i = 0; i < 40; ++i) {
-        cv::Mat1b mask = cv::Mat1b::zeros(60, 83);
-        for (int k = 0; k < 25; ++k) cv::ellipse(mask, {below(83), below(60)}, {below(15), below(12)}, below(180), 0, 300, 255, below(3) + 1);
-        for (const int connectivity : {4, 8}) {
-            cv::Mat1i expected;
-            const int count = cv::connectedComponents(mask, expected, connectivity, CV_32S);
-            const _tag_RegionLabels found = region_label(mask, connectivity);
-            EXPECT_EQ(int(found.areas.size()), count);
-            std::map<int, int> same;             // the numbers may differ
-            for (int y = 0; y < mask.rows; ++y)
-                for (int x = 0; x < mask.cols; ++x)
-                    ASSERT_EQ(same.try_emplace(expected(y, x), found.labels(y, x)).first->second, found.labels(y, x));
-            for (const auto& [number, label] : same) EXPECT_EQ(cv::countNonZero(expected == number), found.areas[label]);
-        }
-    }
-}
 
 TEST(MaskRegions, OnlySoManyAreFollowed) {
     cv::Mat1b dots = cv::Mat1b::zeros(40, 60);
     for (int y = 0; y < 40; y += 2)
         for (int x = 0; x < 60; x += 2) dots(y, x) = 255;
     const _tag_RegionLabels found = region_label(dots, 8);
-    EXPECT_EQ(found.areas.size(), 256u);
+    EXPECT_EQ(found.regions.size(), 255u);
     region_remove_small(found, dots, 2);
     EXPECT_EQ(cv::countNonZero(dots), 600 - 255);
     EXPECT_EQ(cv::countNonZero(dots.rowRange(0, 16)), 0);
