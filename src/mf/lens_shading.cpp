@@ -1,7 +1,6 @@
 #include "mf/lens_shading.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "common/dump.h"
@@ -21,32 +20,48 @@ struct LimitedGain {
 
 // Where the samples of one axis lie in the grid: between two of its cells, with weights that add up to 256.
 struct GridPlace {
-    int cell;
+    int cell, next_cell;
     uint32_t weight, next_weight;
 };
 
-std::vector<GridPlace> places(int samples, int cells) {
+// The two orders round differently, which changes some weights at one size in twenty.
+enum class Order { multiply_first, divide_first };
+
+std::vector<GridPlace> places(int samples, int cells, Order order) {
+    const double span = cells - 1;
     std::vector<GridPlace> axis;
     for (int i = 0; i < samples; ++i) {
-        const double at = (i + 0.5) * (cells - 1) / samples, cell = std::floor(at);
+        const double at = order == Order::multiply_first ? (i + 0.5) * span / samples : span / samples * (i + 0.5);
+        const int cell = int(at);
         const uint32_t weight = uint32_t((cell + 1 - at) * 256);
-        axis.push_back({int(cell), weight, 256 - weight});
+        axis.push_back({cell, std::min(cell + 1, cells - 1), weight, 256 - weight});
     }
     return axis;
 }
 
-void interpolate(const std::vector<uint16_t>& grid, cv::Size cells, Out16 plane) {
-    const std::vector<GridPlace> down = places(plane.rows, cells.height), across = places(plane.cols, cells.width);
+// The gains of one table times a white-balance gain; without a grid, the latter alone. Those of a row of the plane
+// lie `step` samples apart.
+template <int step>
+void interpolate(const _tag_NOR_LenshadingTable& lsc, Channel table, float gain, Order order, Out16 plane) {
+    const cv::Size cells = lsc.bEnableLSC ? cv::Size(lsc.i32LSCWidth, lsc.i32LSCHeight) : cv::Size(1, 1);
+    INVARIANT(!cells.empty());
+    cv::Mat1w grid(cells);
+    for (int i = 0; i < cells.area(); ++i)
+        grid(i) = to_int<uint16_t>((lsc.bEnableLSC ? lsc.flscTable[table][i] : 1) * 1024 * gain);
+
+    const std::vector<GridPlace> down = places(plane.rows, cells.height, order);
+    const std::vector<GridPlace> across = places(plane.cols, cells.width, order);
     parallel_bands(plane.rows, [&](int from, int to) {
-        std::vector<uint32_t> line(size_t(cells.width));
+        std::vector<uint32_t> between_rows(size_t(cells.width));
+        uint32_t* const line = between_rows.data();
         for (int y = from; y < to; ++y) {
-            const uint16_t* const upper = &grid[size_t(down[size_t(y)].cell * cells.width)];
+            const GridPlace& row = down[size_t(y)];
             for (int i = 0; i < cells.width; ++i)
-                line[size_t(i)] = down[size_t(y)].weight * upper[i] + down[size_t(y)].next_weight * upper[i + cells.width];
+                line[i] = row.weight * grid(row.cell, i) + row.next_weight * grid(row.next_cell, i);
             uint16_t* const out = &plane(y, 0);
             for (int x = 0; x < plane.cols; ++x) {
                 const GridPlace& at = across[size_t(x)];
-                out[x] = uint16_t((line[size_t(at.cell)] * at.weight + line[size_t(at.cell) + 1] * at.next_weight) >> 16);
+                out[step * x] = uint16_t((line[at.cell] * at.weight + line[at.next_cell] * at.next_weight) >> 16);
             }
         }
     });
@@ -75,20 +90,24 @@ void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pa
 
     if (!is_bayer_pattern(pattern)) pattern = QBP_RGGB;
     for (const Channel c : {channel_r, channel_gr, channel_gb, channel_b}) {
-        const Out16 plane = planes[size_t(site_of(pattern, c))];
-        const float gain = gains[colour_of(c)];
-        if (lsc.bEnableLSC) {
-            const float* const table = lsc.flscTable[c == channel_gb ? channel_gr : c];   // both greens share one grid
-            std::vector<uint16_t> grid;
-            for (int i = 0; i < Ws * Hs; ++i) grid.push_back(to_int<uint16_t>(table[i] * 1024 * gain));
-            interpolate(grid, {Ws, Hs}, plane);
-        } else {
-            for (int y = 0; y < plane.rows; ++y) std::ranges::fill(plane.row(y), to_int<uint16_t>(gain * 1024));
-        }
+        const Channel table = c == channel_gb ? channel_gr : c;   // both greens share one grid
+        interpolate<1>(lsc, table, gains[colour_of(c)], Order::multiply_first, planes[size_t(site_of(pattern, c))]);
     }
     for (int site = 0; site < 4; ++site) {
         const Out16& plane = planes[size_t(site)];
         save_mat_dump_scaled(cv::Mat(plane.rows, plane.cols, CV_16UC1, plane.data), 1, "%s/shadingImg_%d.jpg", dump_prefix, site);
+    }
+}
+
+void lsc_resize(const _tag_NOR_LenshadingTable& lsc, Out16 mosaic, int pattern, const float* gains) {
+    const int64_t Ws = lsc.i32LSCWidth, Hs = lsc.i32LSCHeight;
+    INVARIANT(Ws * Hs <= 1024);
+    if (mosaic.rows < 2 || mosaic.cols < 2) return;
+    const bool known = is_bayer_pattern(pattern);
+    for (int site = 0; site < 4; ++site) {
+        const Channel c = channel_at(known ? pattern : QBP_RGGB, site);
+        const Out16 sites(&mosaic(row_of(site), column_of(site)), mosaic.rows / 2, mosaic.cols / 2, 2 * mosaic.pitch);
+        interpolate<2>(lsc, c, known ? gains[colour_of(c)] : 1, Order::divide_first, sites);
     }
 }
 

@@ -22,6 +22,10 @@ GainPlanes gain_planes(uint16_t* block, cv::Size frame);
 // The strength, 0 … 1, tells how much of the shading is corrected: the grid is left with its gains for that.
 void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pattern, const float* gains, float strength);
 
+// The gains as one image that is laid out like the frame, with even sides. Q10: 64 and more saturate. Here each green
+// has a grid of its own, and all of the shading is corrected. An unknown pattern counts as RGGB without white balance.
+void lsc_resize(const _tag_NOR_LenshadingTable& lsc, Out16 mosaic, int pattern, const float* gains);
+
 void apply_lsc_digitalgain(const _tag_RAWImage& raw, const GainPlanes& planes);
 
 // A constant factor, limited to the bit depth. dst may be src.

@@ -35,6 +35,37 @@ TEST(LensShading, TheGridReachesFromEdgeToEdge) {
     EXPECT_NEAR(planes[0](1511, 3), 1535, 1);
 }
 
+TEST(LensShading, InAMosaicEachTableHasItsOwnSites) {
+    _tag_NOR_LenshadingTable lsc = {1, 17, 13, {}}, none = {0, 0, 0, {}};
+    for (int c = 0; c < 4; ++c) std::fill_n(lsc.flscTable[c], 17 * 13, 1.5f + float(c));
+    const float gains[] = {2, 1, 16};
+    const auto expect = [&](const _tag_NOR_LenshadingTable& table, int pattern, cv::Vec4w of_channel) {
+        cv::Mat1w mosaic(6, 10), cell(2, 2);
+        lsc_resize(table, mosaic, pattern, gains);
+        for (int site = 0; site < 4; ++site) cell(site) = of_channel[channel_at(pattern % 4, site)];
+        EXPECT_EQ(cv::norm(mosaic, cv::repeat(cell, 3, 5), cv::NORM_INF), 0) << pattern << ' ' << mosaic;
+    };
+    for (int pattern = 0; pattern < 4; ++pattern) {
+        expect(lsc, pattern, {3072, 2560, 3584, 65535});
+        expect(none, pattern, {2048, 1024, 1024, 16384});
+    }
+    expect(lsc, 4, {1536, 2560, 3584, 4608});
+}
+
+TEST(LensShading, AMosaicFollowsTheGridAlongEachSide) {
+    const float neutral[] = {1, 1, 1};
+    const int rising[] = {1152, 1408, 1664, 1920};
+    const struct { _tag_NOR_LenshadingTable lsc; bool across; } cases[] = {
+        {{1, 2, 2, {{1, 2, 1, 2}}}, true}, {{1, 2, 2, {{1, 1, 2, 2}}}, false},
+        {{1, 2, 1, {{1, 2, 9, 9}}}, true}, {{1, 1, 2, {{1, 2, 9, 9}}}, false}};   // 9: beyond the grid
+    for (const auto& [lsc, across] : cases) {
+        cv::Mat1w mosaic(8, 8);
+        lsc_resize(lsc, mosaic, QBP_RGGB, neutral);
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < 4; ++x) EXPECT_EQ(mosaic(2 * y, 2 * x), rising[across ? x : y]) << mosaic;
+    }
+}
+
 TEST(LensShading, CorrectionStretchesBetweenBlackAndWhite) {
     struct { int depth, black; float isp_gain; int in, out; } cases[] = {
         {10, 64, 1, 64, 0}, {10, 64, 1, 1023, 1023}, {10, 64, 1, 10, 0}, {10, 64, 2, 164, 213},
