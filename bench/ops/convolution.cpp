@@ -6,6 +6,8 @@
 #include "ops/convolution/convolve.h"
 #include "ops/frame/vector.h"
 
+using namespace ops;
+
 namespace {
 // Both operands packed as the loop reads them: 64 × 6400 results of 576 products each.
 constexpr int rows = 64, columns = 6400, depth = 576, panel_rows = 4, panel = 96 / int(sizeof(float));

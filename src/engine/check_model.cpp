@@ -93,7 +93,7 @@ private:
         }
 
         take_record(layer.state, RecordKind::kernel, Kind::other);
-        require(op->has(tarn_kernel_record(net, layer.state)), tarn_bad_argument);
+        require(op->has(tarn_kernel_record(net, layer.state), net->backend), tarn_bad_argument);
     }
 
     // The piece that holds this place; null: none.

@@ -6,6 +6,8 @@
 //
 //     const TarnKernelRecord* kernel = tarn_kernel_record(net, layer.state);     // null: not built here
 #pragma once
+#include <array>
+
 #include "engine/net_block.h"
 
 enum class RecordKind : uint8_t { op_type, kernel, net_state };
@@ -50,19 +52,40 @@ struct TarnNetStateRecord {
     int (*finish)(TarnNet*, uint32_t net_state);
 };
 
-// One operator with the kernels that run it, a column for each kind of data. Null: none.
+// One operator with the kernels that run it: on each back end, a column for each kind of data. Null: none.
+//
+//     const Operator op_relu = {"ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}, {&cl_kernel_relu}};
 struct Operator {
+    using Kernel = const TarnKernelRecord*;
+
     const char* name;
     const TarnOpTypeDescriptor* type;
-    struct {
-        const TarnKernelRecord* real;         // floats and integers
-        const TarnKernelRecord* quantised;    // 8 and 16 bits
-        const TarnKernelRecord* volume;       // five dimensions
-    } cpu;
+    struct Cpu {
+        Kernel real = nullptr;                // floats and integers
+        Kernel quantised = nullptr;           // 8 and 16 bits
+        Kernel volume = nullptr;              // five dimensions
+    } cpu = {};
+    std::array<Kernel, 4> opencl = {};        // the first, unless a layer's description names another
+    struct Vulkan {
+        Kernel real = nullptr, quantised = nullptr;
+    } vulkan = {};
 
-    // Any back end's: the kernel reads this operator's parameters.
-    bool has(const TarnKernelRecord* kernel) const {
-        return kernel && (kernel == cpu.real || kernel == cpu.quantised || kernel == cpu.volume);
+    // Calls visit(back end, kernel) for each column that is filled: the one list of them.
+    template <class Visit> void each_kernel(Visit&& visit) const {
+        const auto each = [&](TarnBackendId backend, const auto& columns) {
+            for (const Kernel kernel : columns)
+                if (kernel) visit(backend, *kernel);
+        };
+        each(TarnBackendId::cpu, std::array{cpu.real, cpu.quantised, cpu.volume});
+        each(TarnBackendId::opencl, opencl);
+        each(TarnBackendId::vulkan, std::array{vulkan.real, vulkan.quantised});
+    }
+
+    // Whether the kernel reads this operator's parameters, and runs on that back end.
+    bool has(Kernel kernel, TarnBackendId backend) const {
+        bool found = false;
+        each_kernel([&](TarnBackendId own, const TarnKernelRecord& each) { found |= own == backend && &each == kernel; });
+        return found;
     }
 };
 

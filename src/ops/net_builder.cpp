@@ -12,6 +12,7 @@
 #include "engine/runner.h"
 #include "ops/frame/layer.h"
 
+namespace ops {
 namespace {
 constexpr uint32_t first_block = 256 << 10, spare = 64 << 10;    // bytes; no layer takes as much as is kept spare
 constexpr uint32_t for_each_tensor = 256;     // bytes for its layer's kernel, its place in the plan, and lists that grow
@@ -217,4 +218,5 @@ Blobs NetBuilder::finish(Backend backend) const {
     header.model_id = n->model_id;
     std::memcpy(copy.weights.data(), &header, sizeof header);
     return {std::move(copy.block), std::move(copy.weights)};
+}
 }

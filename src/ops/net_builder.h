@@ -18,6 +18,7 @@
 #include "ops/frame/act.h"
 #include "ops/frame/border.h"
 
+namespace ops {
 using DataType = TarnDataType;
 using Backend = TarnBackendId;
 
@@ -155,3 +156,4 @@ private:
     std::vector<std::byte> block;              // the graph so far: no kernels, no memory plan
     std::vector<std::byte> weights;
 };
+}

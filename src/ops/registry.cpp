@@ -6,6 +6,7 @@
 #include "ops/frame/record_ids.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 constexpr const Operator* operators[] = {
     &op_output,             // operator types 0, 1, 2, …
@@ -43,16 +44,16 @@ TarnOpRegistry fill_registry() {
     add(cpu_net_state.record);
     for (const Operator* op : operators) {
         add(op->type->record);
-        for (const TarnKernelRecord* kernel : {op->cpu.real, op->cpu.quantised, op->cpu.volume})
-            if (kernel) add(kernel->record);
+        op->each_kernel([&](TarnBackendId, const TarnKernelRecord& kernel) { add(kernel.record); });
         INVARIANT(!registry.operators[op->type->op_type]);
         registry.operators[op->type->op_type] = op;
     }
     return registry;
 }
 }
+}
 
 const TarnOpRegistry* tarn_op_registry() {
-    static const TarnOpRegistry registry = fill_registry();
+    static const TarnOpRegistry registry = ops::fill_registry();
     return &registry;
 }

@@ -1,7 +1,7 @@
 #include "ops/convolution/kernels.h"
 
 #include "engine/net_block.h"
-#include "ops/deconvolution.h"
+#include "ops/convolution/deconvolution.h"
 #include "platform/memory.h"
 #include "plain.h"
 #include "open_net.h"

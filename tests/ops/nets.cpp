@@ -4,7 +4,7 @@
 #include <deque>
 
 #include "common/check.h"
-#include "ops/frame/half.h"
+#include "common/half.h"
 #include "ops/operators.h"
 #include "plain.h"
 #include "open_net.h"

@@ -12,6 +12,8 @@
 #include "engine/engine.h"
 #include "ops/net_builder.h"
 
+using namespace ops;
+
 class OpenNet {
 public:
     // `shift` moves the block to another address.

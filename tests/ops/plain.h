@@ -5,6 +5,8 @@
 
 #include "ops/net_builder.h"
 
+using namespace ops;
+
 struct Plain {
     NetBuilder::Shape shape;
     std::vector<float> data;

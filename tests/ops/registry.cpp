@@ -9,6 +9,8 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+using namespace ops;
+
 TEST(Registry, FindsRecordsByPlaceAndById) {
     struct Lookup {
         uint32_t reference, then;

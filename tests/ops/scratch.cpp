@@ -6,6 +6,8 @@
 
 #include "platform/memory.h"
 
+using namespace ops;
+
 TEST(Scratch, ARegionServesOneBlockAndItsAlignment) {
     alignas(16) std::byte memory[64];
     const uint64_t begin = reinterpret_cast<uint64_t>(memory);

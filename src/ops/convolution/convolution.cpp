@@ -8,6 +8,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct ConvolutionLayer {
@@ -174,4 +175,5 @@ NetBuilder::Tensor NetBuilder::conv(Tensor x, const ConvOptions& o, Tensor weigh
     const Tensor inputs[] = {x, weights};
     return add_layer(op_desc_convolution, inputs, with_bias({}, bias, o.act, o.slopes), 1,
                      [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+}
 }

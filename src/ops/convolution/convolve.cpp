@@ -7,6 +7,7 @@
 #include "ops/frame/border.h"
 #include "ops/frame/vector.h"
 
+namespace ops {
 namespace {
 // Four output channels by 24 columns fill the registers of x86 and of Arm alike. A depthwise convolution has only one
 // channel to share a sample with, so it takes more columns.
@@ -357,3 +358,4 @@ template <class T> void convolve(const Convolution<T>& c, void* staging) {
 
 template size_t staging_bytes(const Convolution<float>&);
 template void convolve(const Convolution<float>&, void*);
+}

@@ -16,6 +16,7 @@
 
 #include "ops/frame/border.h"
 
+namespace ops {
 // Output i along an axis reads, for tap j of the window, input sample origin + i · stride + j · spacing. Samples outside
 // the input belong to the border.
 struct Axis {
@@ -44,3 +45,4 @@ inline Axis axis(int in, int out, int window, int stride, int dilation, int pad)
 
 template <class T> size_t staging_bytes(const Convolution<T>& c);
 template <class T> void convolve(const Convolution<T>& c, void* staging);
+}

@@ -5,6 +5,7 @@
 #include "engine/net_block.h"
 #include "ops/frame/scratch.h"
 
+namespace ops {
 namespace {
 Convolution<float> convolution(const TarnConvKernelArgs& a, const ConvWindow& w, bool depthwise) {
     Convolution<float> c = {
@@ -83,4 +84,5 @@ int tarn_conv_dw_global_fp32(const float* src, int channels, int height, int wid
         dst[c] = sum;
     }
     return tarn_ok;
+}
 }

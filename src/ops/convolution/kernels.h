@@ -9,6 +9,7 @@
 #pragma once
 #include "ops/convolution/convolve.h"
 
+namespace ops {
 // Heights come before widths. Rows of planes are dense.
 struct TarnConvKernelArgs {
     const float* src;
@@ -72,3 +73,4 @@ int tarn_conv_generic_fp32(const TarnConvKernelArgs* args, const ConvWindow& win
 // A window of the input's own size, channel by channel: one result for each.
 int tarn_conv_dw_global_fp32(const float* src, int channels, int height, int width, float* dst, int kernel_h, int kernel_w,
                              const float* weights, const float* bias);
+}

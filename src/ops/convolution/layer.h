@@ -6,6 +6,7 @@
 #include "ops/convolution/kernels.h"
 #include "ops/frame/layer.h"
 
+namespace ops {
 template <class Layer> ConvWindow window(const Layer& l) {
     return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
 }
@@ -43,4 +44,5 @@ template <class Layer, class Options> void describe_window(Layer& l, const Optio
     l.pad_top = o.pad.top, l.pad_left = o.pad.left, l.pad_bottom = o.pad.bottom, l.pad_right = o.pad.right;
     l.bias_term = has_bias;
     l.activation = uint32_t(o.act);
+}
 }

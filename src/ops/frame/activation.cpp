@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+namespace ops {
 int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int, int, ptrdiff_t plane, Act kind) {
     if (!data || kind == Act::none || kind > Act::prelu || (kind == Act::prelu && !slopes)) return tarn_bad_argument;
     for (int c = 0; c < channels; ++c, data += plane)
@@ -28,4 +29,5 @@ int activate(TarnNet* net, uint32_t layer, const Planes& out, uint32_t kind) {
                                                         out.plane, Act(kind)))
             return status;
     return tarn_ok;
+}
 }

@@ -6,6 +6,7 @@
 
 #include "ops/frame/vector.h"
 
+namespace ops {
 // As layers store it. For samples 1 2 3: reflect gives 3 2 | 1 2 3 | 2 1, symmetric 2 1 | 1 2 3 | 3 2.
 enum class BorderMode : uint32_t { constant, reflect, symmetric, replicate };
 
@@ -79,3 +80,4 @@ private:
     int first, last;                                     // steps that lie wholly inside the row
     int begin = 0, end = count;                          // those with anything to copy
 };
+}

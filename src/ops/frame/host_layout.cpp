@@ -1,5 +1,6 @@
 #include "ops/frame/host_layout.h"
 
+namespace ops {
 namespace {
 ptrdiff_t up(ptrdiff_t n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; }
 }
@@ -34,4 +35,5 @@ Strides tensor_strides(const TarnTensor& t) {
     }
     const ptrdiff_t plane = up(h * w, t.align[1]);
     return {c * plane, plane, 0, w, 1};
+}
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "ops/frame/layer.h"
 
+namespace ops {
 // Elements from one place to the next along N, C, D, H and W.
 struct Strides {
     ptrdiff_t n, c, d, h, w;
@@ -29,4 +30,5 @@ void move_elements(const TarnTensor& shape, const From* from, const Strides& f, 
                     To* const b = to + n * t.n + c * t.c + d * t.d + h * t.h;
                     for (int w = 0; w < dims[dim_w]; ++w) b[w * t.w] = move(a[w * f.w]);
                 }
+}
 }

@@ -4,6 +4,7 @@
 
 #include "ops/operators.h"
 
+namespace ops {
 TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i) {
     const std::span<Word> all = entries(net, at<TarnLayer>(net, layer)->constants);
     return i < all.size() ? at<TarnTensor>(net, all[i]) : nullptr;
@@ -87,4 +88,5 @@ int fits_plan(TarnNet* net, uint32_t layer) {
     for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs))
         if (outgrows_plan(tensor_at(net, offset))) return tarn_no_room;
     return tarn_ok;
+}
 }

@@ -10,6 +10,7 @@
 #include "engine/cpu_plan.h"
 #include "engine/layers.h"
 
+namespace ops {
 // Planes of samples, channel after channel, item after item. Rows are dense; planes may have a gap behind them.
 struct Planes {
     float* data = nullptr;
@@ -118,4 +119,5 @@ constexpr TarnKernelRecord cpu_kernel(int (*run)(TarnNet*, uint32_t, uint32_t),
     kernel.scratch = scratch;
     kernel.place_scratch = place_scratch<State>;
     return kernel;
+}
 }

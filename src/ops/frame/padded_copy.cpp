@@ -5,6 +5,7 @@
 #include "engine/net_block.h"
 #include "ops/frame/border.h"
 
+namespace ops {
 int deconv_pad_input_f32(const TarnPadArgs* a) {
     if (!a->src || !a->dst) return 100;
     const auto [least, most] = std::minmax({a->pad_top, a->pad_left, a->pad_bottom, a->pad_right});
@@ -21,4 +22,5 @@ int deconv_pad_input_f32(const TarnPadArgs* a) {
             if (y >= 0) row.copy(a->src + c * a->src_plane + ptrdiff_t{y} * a->width, to);
         }
     return tarn_ok;
+}
 }

@@ -5,6 +5,7 @@
 #pragma once
 #include <cstdint>
 
+namespace ops {
 // Rows of both sides are dense.
 struct TarnPadArgs {
     const float* src;
@@ -20,3 +21,4 @@ struct TarnPadArgs {
 // 0: done, also when there are no pads and nothing is copied; 100: no source or destination; 2: a pad below 0, or
 // another mode.
 int deconv_pad_input_f32(const TarnPadArgs* args);
+}

@@ -4,6 +4,7 @@
 
 #include "platform/memory.h"
 
+namespace ops {
 void* tarn_aligned_malloc(size_t size) {
     if (size > SIZE_MAX - 24) return nullptr;
     void* const memory = MMemAlloc(nullptr, size + 24);
@@ -30,4 +31,5 @@ void* tarn_scratch_alloc(size_t size, int32_t* available, uint64_t* region) {
 
 void tarn_scratch_free(void* block, uint64_t region) {
     if (!region) tarn_aligned_free(block);
+}
 }

@@ -7,6 +7,7 @@
 #pragma once
 #include "engine/net_block.h"
 
+namespace ops {
 // Blocks of the heap, aligned to 16 bytes.
 void* tarn_aligned_malloc(size_t size);
 void tarn_aligned_free(void* block);
@@ -26,3 +27,4 @@ struct Scratch {
     uint64_t region;
     std::byte* data;
 };
+}

@@ -9,6 +9,10 @@
 
 #ifdef __AVX__
 #include <immintrin.h>
+#endif
+
+namespace ops {
+#ifdef __AVX__
 constexpr int register_bytes = 32, register_count = 16;
 #else
 constexpr int register_bytes = 16, register_count = 32;
@@ -62,4 +66,5 @@ inline void keep([[maybe_unused]] Vector<float>& v) {
 #ifdef __AVX__
     asm("" : "+x"(v));
 #endif
+}
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdlib>
 
+namespace ops {
 // Extents are a model's own numbers: any of them may make no sense.
 struct WindowAxis {
     int64_t in, window, stride, dilation;
@@ -31,4 +32,5 @@ template <class Layer> void settle_pads(Layer& layer, const WindowAxis& down, co
     layer.pad_bottom = rows - rows / 2;
     layer.pad_left = columns / 2;
     layer.pad_right = columns - columns / 2;
+}
 }

@@ -7,6 +7,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct EltwiseLayer {
@@ -147,4 +148,5 @@ NetBuilder::Tensor NetBuilder::eltwise(const std::vector<Tensor>& inputs, Combin
         l.operation = uint32_t(operation);
         l.activation = uint32_t(o.act);
     })[0];
+}
 }

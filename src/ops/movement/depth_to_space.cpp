@@ -3,6 +3,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct DepthToSpaceLayer {
@@ -63,4 +64,5 @@ NetBuilder::Tensor NetBuilder::depth_to_space(Tensor x, int block, DepthOrder or
         static_cast<DepthToSpaceLayer*>(layer)->block = uint32_t(block);
         static_cast<DepthToSpaceLayer*>(layer)->order = uint32_t(order);
     })[0];
+}
 }

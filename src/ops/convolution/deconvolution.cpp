@@ -1,4 +1,4 @@
-#include "ops/deconvolution.h"
+#include "ops/convolution/deconvolution.h"
 
 #include <algorithm>
 #include <numeric>
@@ -10,6 +10,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 // The outputs first, first + stride, … along an axis, and the part of the window that they see: entries from `tap` on,
 // every `step`-th.
@@ -275,4 +276,5 @@ NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Tensor w
     const int outputs = shape(weights)[dim_c] * o.groups;          // its planes: input channel, output channel of the group
     return add_layer(op_desc_deconvolution, inputs, with_bias({}, bias, o.act, o.slopes), 1,
                      [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+}
 }

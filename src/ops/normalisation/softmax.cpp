@@ -10,6 +10,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct SoftmaxLayer {
@@ -161,4 +162,5 @@ const Operator op_softmax = {"Softmax", &op_desc_softmax, {&cpu_kernel_softmax, 
 NetBuilder::Tensor NetBuilder::softmax(Tensor x, Dimension axis) {
     return add_layer(op_desc_softmax, {&x, 1}, {}, 1,
                      [&](void* layer) { static_cast<SoftmaxLayer*>(layer)->axis = axis; })[0];
+}
 }

@@ -12,6 +12,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct PoolingLayer {
@@ -332,4 +333,5 @@ std::vector<NetBuilder::Tensor> NetBuilder::pool(Tensor x, const PoolOptions& o,
         l.ceiling = o.rounding == PoolRounding::up;
         l.stored_pads = !o.count_pads;
     });
+}
 }

@@ -4,6 +4,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct State {
@@ -67,4 +68,5 @@ const Operator op_input = {"Input", &op_desc_input, {&cpu_kernel_input, &cpu_ker
 NetBuilder::Tensor NetBuilder::input(Shape shape) {
     return add<TarnInputLayer>(op_desc_input, {}, {},
                                [&](TarnInputLayer& layer) { std::copy(shape.begin(), shape.end(), layer.edge.dims); });
+}
 }

@@ -6,6 +6,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct ConcatLayer {
@@ -106,4 +107,5 @@ NetBuilder::Tensor NetBuilder::concat(const std::vector<Tensor>& inputs, Dimensi
         l.activation = uint32_t(o.act);
         l.append_constant = !o.constant.empty();
     })[0];
+}
 }

@@ -8,6 +8,7 @@
 #pragma once
 #include "ops/convolution/kernels.h"
 
+namespace ops {
 // One group of one item. Rows of planes are dense.
 struct TarnDeconvKernelArgs {
     const float* src;
@@ -34,3 +35,4 @@ void deconv_k8s8_f32(const TarnDeconvKernelArgs* args);
 // Any window, and all groups of an item. A bad argument: channels that the groups don't divide. No room: it was given no
 // scratch and found none.
 int deconv_generic_f32(const TarnDeconvKernelArgs* args, const ConvWindow& window, int groups);
+}

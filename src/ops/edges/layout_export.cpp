@@ -4,6 +4,7 @@
 #include "ops/frame/layer.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct LayoutExportLayer {
@@ -30,3 +31,4 @@ int shape(TarnNet* net, uint32_t offset) {
 
 const TarnOpTypeDescriptor op_desc_layout_export = op_type<LayoutExportLayer, 0x263>(66, shape);
 const Operator op_layout_export = {"LayoutExport", &op_desc_layout_export, {}};
+}

@@ -7,6 +7,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 constexpr uint32_t subnet = 64, layout_convert = 67;     // operator types that hand their results over in their own way
 
@@ -105,4 +106,5 @@ const Operator op_output = {"Output", &op_desc_output, {&cpu_kernel_output, &cpu
 
 void NetBuilder::output(Tensor x) {
     add_layer(op_desc_output, {&x, 1}, {}, 0, [](void*) {});
+}
 }

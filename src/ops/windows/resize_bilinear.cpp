@@ -8,6 +8,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct ResizeLayer {
@@ -119,4 +120,5 @@ NetBuilder::Tensor NetBuilder::resize_bilinear(Tensor x, Extent size, Samples sa
         l.half_pixel = samples == Samples::in_the_middle;
         l.out_h = size.h, l.out_w = size.w;
     })[0];
+}
 }

@@ -5,6 +5,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct ShuffleChannelLayer {
@@ -39,4 +40,5 @@ const Operator op_shufflechannel = {
 NetBuilder::Tensor NetBuilder::shuffle_channel(Tensor x, int groups) {
     return add_layer(op_desc_shufflechannel, {&x, 1}, {}, 1,
                      [&](void* layer) { static_cast<ShuffleChannelLayer*>(layer)->groups = groups; })[0];
+}
 }

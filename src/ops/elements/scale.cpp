@@ -3,6 +3,7 @@
 #include "ops/net_builder.h"
 #include "ops/operators.h"
 
+namespace ops {
 namespace {
 #pragma pack(push, 1)
 struct ScaleLayer {
@@ -59,4 +60,5 @@ NetBuilder::Tensor NetBuilder::scale(Tensor x, Floats factor, Floats bias, Act a
     if (act == Act::prelu) constants.push_back({slopes, {1, int32_t(slopes.size()), 1, 1}});
     return add_layer(op_desc_scale, {&x, 1}, constants, 1,
                      [&](void* layer) { static_cast<ScaleLayer*>(layer)->activation = uint32_t(act); })[0];
+}
 }
