@@ -1,11 +1,19 @@
 #include "engine/backend.h"
 
 const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
-    return TarnBackendId(backend) == TarnBackendId::cpu ? &cpu_runtime_table : nullptr;
+    switch (TarnBackendId(backend)) {
+    case TarnBackendId::cpu: return &cpu_runtime_table;
+    case TarnBackendId::opencl:
+    case TarnBackendId::vulkan: return &gpu_runtime_table;
+    default: return nullptr;
+    }
 }
 
 const TarnDeviceTable* tarn_backend_device_table(uint32_t backend) {
-    return TarnBackendId(backend) == TarnBackendId::cpu ? &cpu_device_table : nullptr;
+    switch (TarnBackendId(backend)) {
+    case TarnBackendId::cpu: return &cpu_device_table;
+    default: return nullptr;
+    }
 }
 
 const char* tarn_backend_names() { return "Neon\0Ocl\0HVX\0Cadence\0Vulkan"; }
@@ -19,10 +27,12 @@ int tarn_device_attach(TarnDevice** device, uint32_t backend) {
     if (!found) return tarn_no_room;
     if (found->table != table || found->backend != TarnBackendId(backend))       // nets on other threads share it
         *found = {table, TarnBackendId(backend)};
-    return table->init ? table->init(found) : 0;
+    const int status = table->init ? table->init(found) : 0;
+    if (status) *device = nullptr;
+    return status;
 }
 
-int tarn_device_detach(TarnDevice* device) {
-    if (device && device->table->teardown) device->table->teardown(device);
+int tarn_device_detach(TarnDevice* device, TarnNet* net) {
+    if (device && device->table->teardown) device->table->teardown(device, net);
     return 0;
 }

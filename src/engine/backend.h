@@ -50,7 +50,7 @@ static_assert(sizeof(TarnRuntimeTable) == 31 * sizeof(void*));
 struct TarnDeviceTable {
     TarnDevice* (*get)(const TarnDeviceTable*);
     int (*init)(TarnDevice*);
-    void (*teardown)(TarnDevice*);
+    void (*teardown)(TarnDevice*, TarnNet*);                       // once for each net whose init has succeeded
     int (*create_tensor)(TarnDevice*, TarnNet*, uint32_t tensor);
     void (*release_tensor)(TarnDevice*, TarnNet*, uint32_t tensor);
     int (*create_net_state)(TarnDevice*, TarnNet*, uint32_t* state);
@@ -69,8 +69,8 @@ struct TarnDevice {
 const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend);   // null: isn't built
 const TarnDeviceTable* tarn_backend_device_table(uint32_t backend);
 const char* tarn_backend_names();                                       // five, each with its closing zero
-int tarn_device_attach(TarnDevice** device, uint32_t backend);
-int tarn_device_detach(TarnDevice* device);
+int tarn_device_attach(TarnDevice** device, uint32_t backend);          // a failure leaves no device
+int tarn_device_detach(TarnDevice* device, TarnNet* net = nullptr);
 
-extern const TarnRuntimeTable cpu_runtime_table;
+extern const TarnRuntimeTable cpu_runtime_table, gpu_runtime_table;
 extern const TarnDeviceTable cpu_device_table;

@@ -16,7 +16,7 @@ struct Piece {
     Kind kind;
 };
 
-class Survey {
+class Survey final : ModelPieces {
 public:
     explicit Survey(TarnNet* net) : net(net) {}
 
@@ -55,12 +55,14 @@ private:
         pieces.push_back({offset, uint32_t(size), kind});
     }
 
+    void take(uint32_t offset, uint64_t size) override { take(offset, size, Kind::other); }
+
     void take_array(uint32_t offset, uint32_t used, uint32_t capacity, uint32_t entry) {
         require(used <= capacity, tarn_mismatch);
         if (capacity) take(offset, uint64_t{capacity} * entry, Kind::other);
     }
 
-    void take_vector(const TarnArenaVector& v) { take_array(v.offset, v.size, v.capacity, sizeof(Word)); }
+    void take_vector(const TarnArenaVector& v) override { take_array(v.offset, v.size, v.capacity, sizeof(Word)); }
 
     void take_tensor(uint32_t offset, Kind kind) {
         take(offset, sizeof(TarnTensor), kind);
@@ -73,7 +75,9 @@ private:
         require(offset % 8 == 0 && is_inside(offset, sizeof(Word)), tarn_mismatch);
         const TarnRecord* const record = tarn_registry_lookup(net, at<Word>(net, offset));
         require(record && record->kind == wanted, tarn_bad_argument);
+        require(wanted == RecordKind::op_type || record->backend == net->backend, tarn_bad_argument);
         take(offset, record->size, kind);
+        if (record->survey) record->survey(net, offset, *this);
     }
 
     void take_layer(uint32_t offset, uint32_t op_type) {

@@ -9,3 +9,15 @@
 #include "engine/net_block.h"
 
 int check_model(TarnNet* net);
+
+// What a record's `survey` works with. That function takes the parts of the block that its state refers to before it
+// reads them, clears the pointers that were stored, and throws a Fault for what can't be. The net's tensors have been
+// taken before the net state is surveyed, and both of them, with the layer, before a kernel's state.
+class ModelPieces {
+public:
+    virtual void take(uint32_t offset, uint64_t size) = 0;           // inside the block, and nobody else's
+    virtual void take_vector(const TarnArenaVector& vector) = 0;
+
+protected:
+    ~ModelPieces() = default;
+};

@@ -29,11 +29,12 @@ enum TarnStatus : int {
     tarn_ok = 0,
     tarn_no_room = 1,            // a buffer is too small, or memory is exhausted
     tarn_bad_argument = 2,       // also a layer that can't be what it says
-    tarn_no_backend = 3,
+    tarn_no_backend = 3,         // also a kernel that the GPU doesn't have
     tarn_mismatch = 5,           // model, weights, workspace or version don't fit one another
     tarn_interrupted = 6,
-    tarn_no_data = 7,            // a run without weights, workspace or a caller's buffer
+    tarn_no_data = 7,            // a run without weights, workspace or a caller's buffer, or one that the GPU fails
     tarn_no_plan = 8,            // for a partial run
+    tarn_no_opencl = 9,          // its runtime can't be set up
     tarn_unsupported = 101,      // by this back end
 };
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "engine/arena.h"
+#include "engine/runner.h"
 
 namespace {
-bool allowed(const TarnNet* net) { return has_flag(net, has_extension) && net->extension >= 2; }
+bool allowed(const TarnNet* net) { return may_extend(net, 2); }
+uint32_t area_bytes(uint32_t layers) { return round_up(4 * layers, 128); }
 uint32_t layer_count(const TarnNet* net) { return net->inputs.size + net->layers.size + net->outputs.size; }
 
 // 0 when every layer that the outputs need could be listed.
@@ -50,12 +52,14 @@ int tarn_partial_init(TarnNet* net) {
     return has_room ? tarn_ok : tarn_no_room;
 }
 
+uint64_t tarn_partial_workspace_size(const TarnNet* net) { return 128 + 3 * uint64_t{area_bytes(layer_count(net))}; }
+
 int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
                       uint32_t output_count) {
     if (!allowed(net)) return tarn_unsupported;
-    const uint32_t area = round_up(4 * layer_count(net), 128);
+    const uint32_t area = area_bytes(layer_count(net));
     int status = tarn_no_plan;
-    if (net->workspace && 128 + 3 * uint64_t{area} <= net->workspace_size) {
+    if (net->workspace && tarn_partial_workspace_size(net) <= net->workspace_size) {
         uint32_t* const start = reinterpret_cast<uint32_t*>(net->workspace + 8 + 128);
         status = tarn_partial_plan_lists(net, inputs, input_count, outputs, output_count, start, start + area / 4,
                                          start + area / 2);

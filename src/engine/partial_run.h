@@ -8,6 +8,7 @@
 #include "engine/net_block.h"
 
 int tarn_partial_init(TarnNet* net);       // once, when a net is built: room for the lists
+uint64_t tarn_partial_workspace_size(const TarnNet* net);      // bytes; a plan leaves the first 128 alone
 int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
                       uint32_t output_count);
 // The same in memory of the caller's: three areas of an entry for every layer.

@@ -10,6 +10,8 @@
 
 #include "engine/net_block.h"
 
+class ModelPieces;
+
 enum class RecordKind : uint8_t { op_type, kernel, net_state };
 
 // What all records begin with. `size` is that of what init fills in: a layer, or a state.
@@ -19,6 +21,10 @@ struct TarnRecord {
     uint32_t size;
     void (*init)(TarnNet*, void*);
     void (*release)(TarnNet*, void*);
+
+    // Of kernels and net states, for check_model.h: whose they are, and what else there is to a stored state.
+    TarnBackendId backend = TarnBackendId::cpu;
+    void (*survey)(TarnNet*, uint32_t state, ModelPieces&) = nullptr;
 };
 
 struct TarnOpTypeDescriptor {

@@ -24,13 +24,12 @@ void unprepare(TarnNet* net, const TarnNetStateRecord& state, uint32_t layers) {
     each_layer(net, [&](uint32_t layer) {
         if (layers-- == 0) return 1;
         const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
-        tarn_kernel_record(net, kernel_state)->unprepare(net, kernel_state, layer, net->net_state);
+        if (const TarnKernelRecord* const kernel = tarn_kernel_record(net, kernel_state))
+            kernel->unprepare(net, kernel_state, layer, net->net_state);
         return 0;
     });
     state.finish(net, net->net_state);
 }
-
-bool may_extend(const TarnNet* net, uint32_t level) { return has_flag(net, has_extension) && net->extension >= level; }
 }
 
 uint32_t tarn_net_input_layer(TarnNet* net, uint32_t i) {
@@ -62,20 +61,18 @@ int tarn_net_prepare(TarnNet* net) {
     if (!net->net_state) return 0;
     const TarnNetStateRecord* const state = tarn_net_state_record(net);
     if (!state) return tarn_bad_argument;
-    if (const int status = state->prepare(net, net->net_state)) return status;
-    int status = 0;
+    int status = state->prepare(net, net->net_state);
     for (const uint32_t tensor : entries(net, net->tensors))
         if (!status) status = state->bind(net, net->net_state, tensor);
-    uint32_t prepared = 0;
+    uint32_t begun = 0;                        // a layer that fails may hold something too
     if (!status)
         status = each_layer(net, [&](uint32_t layer) {
             const uint32_t kernel_state = at<TarnLayer>(net, layer)->state;
             const TarnKernelRecord* const kernel = tarn_kernel_record(net, kernel_state);
-            const int failure = kernel ? kernel->prepare(net, kernel_state, layer, net->net_state) : int{tarn_bad_argument};
-            prepared += !failure;
-            return failure;
+            ++begun;
+            return kernel ? kernel->prepare(net, kernel_state, layer, net->net_state) : int{tarn_bad_argument};
         });
-    if (status) unprepare(net, *state, prepared);
+    if (status) unprepare(net, *state, begun);
     return status;
 }
 

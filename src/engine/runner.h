@@ -15,7 +15,7 @@ void* tarn_net_weights_base(TarnNet* net);
 void* tarn_net_workspace_base(TarnNet* net);                    // null on the CPU
 
 // Life of a net. Each pass ends with the first status that isn't 0; those that release carry on. A failed preparation has
-// taken itself back: only a prepared net gets unprepared.
+// taken itself back, in the layer or the net state that failed too: only a prepared net gets unprepared.
 int tarn_net_create_tensor_memory(TarnNet* net);
 int tarn_net_release_tensor_memory(TarnNet* net);
 int tarn_net_prepare(TarnNet* net);
@@ -38,6 +38,10 @@ struct ForwardHook {
 int tarn_net_forward(TarnNet* net, const void* options);
 int tarn_net_forward_steps(TarnNet* net, const void* options, ForwardCursor* cursor, const ForwardHook* hook);
 
+// Level 1: external objects; 2: partial runs too.
+inline bool may_extend(const TarnNet* net, uint32_t level) {
+    return has_flag(net, has_extension) && net->extension >= level;
+}
 int tarn_net_attach_external(TarnNet* net, void* object, void* argument);
 int tarn_net_device_finalize(TarnNet* net);
 int tarn_net_set_external_flag(TarnNet* net, int32_t on);
