@@ -11,6 +11,7 @@
 #include "brivex/core.h"
 #include "brivex/scale.h"
 #include "brivex/work.h"
+#include "common/gamma_curve.h"
 #include "common/view.h"
 
 namespace {

@@ -1,10 +1,8 @@
 // How much each block of each frame counts: 1 where it agrees with the reference, less the more the difference stands
 // out from the noise that the sensor's model expects there.
-#include <cmath>
-
 #include "brivex/core.h"
 #include "brivex/work.h"
-#include "common/block_distance.h"
+#include "common/cells.h"
 #include "common/view.h"
 
 namespace {
@@ -12,10 +10,6 @@ struct brivex_weight_body {
     explicit brivex_weight_body(qm_brivex_work& work);
     void brivex_block_means() const;
     void brivex_weight_frame(size_t i) const;
-
-    uint32_t distance(cv::Point place, const InS16& frame, cv::Point there) const {
-        return squared_difference<16>(&reference(place.y, place.x), reference.pitch, &frame(there.y, there.x), frame.pitch);
-    }
 
     qm_brivex_work& work;
     InS16 reference;
@@ -38,13 +32,7 @@ brivex_weight_body::brivex_weight_body(qm_brivex_work& work) : work(work), refer
 void brivex_weight_body::brivex_block_means() const {
     const OutF means = work.weightmap[0];
     each_in_turn(0, means.rows, [&](int r) {
-        for (int c = 0; c < means.cols; ++c) {
-            const InS16 block = reference.part({places(r, c), cv::Size(16, 16)});
-            int sum = 0;
-            for (int y = 0; y < 16; ++y)
-                for (int x = 0; x < 16; ++x) sum += block(y, x);
-            means(r, c) = float(sum) * (1 / 256.0f);
-        }
+        for (int c = 0; c < means.cols; ++c) means(r, c) = cell_mean(reference, places(r, c));
     });
 }
 
@@ -63,17 +51,13 @@ void brivex_weight_body::brivex_weight_frame(size_t i) const {
             const cv::Point place = places(r, c);
             const float mean = means(r, c);
             cv::Point there = place + shifts(r, c);
-            double difference = distance(place, frame, there);
+            double difference = cell_distance(reference, place, frame, there);
             if (transformed && mean <= dark) {   // noise misleads the matching here: the frame's transform is the better guess
-                const double x = place.x + 8, y = place.y + 8, q = 1 / (h(2, 2) + h(2, 0) * x + h(2, 1) * y);
-                const double far_x = place.x + std::rint(q * (h(0, 2) + h(0, 0) * x + h(0, 1) * y) - x);
-                const double far_y = place.y + std::rint(q * (h(1, 2) + h(1, 0) * x + h(1, 1) * y) - y);
-                if (far_x >= 0 && far_x <= frame.cols - 16 && far_y >= 0 && far_y <= frame.rows - 16) {
-                    const cv::Point predicted{int(far_x), int(far_y)};
-                    const double other = distance(place, frame, predicted);
+                if (const auto predicted = predicted_place(h, place, frame.size())) {
+                    const double other = cell_distance(reference, place, frame, *predicted);
                     if (other < 1.5 * difference) {
                         difference = other;
-                        there = predicted;
+                        there = *predicted;
                     }
                 }
             }

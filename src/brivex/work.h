@@ -54,6 +54,3 @@ void brivex_normalize(qm_brivex_work& work);    // into frame 0's view
 
 // Of a frame's samples.
 brivex_clamp_body to_working_scale(const qm_brivex_work& work);
-
-// What the eye sees of linear light, both 0 … 1.
-double gamma_encoded(double linear);

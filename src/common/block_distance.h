@@ -18,3 +18,16 @@ inline uint32_t squared_difference(const int16_t* a, ptrdiff_t a_pitch, const in
         }
     return cv::v_reduce_sum(cv::v_reinterpret_as_u32(sums));
 }
+
+// The differences along a row, every eighth of them, must add up to less than 2¹⁶.
+template <int size> requires (size % 8 == 0)
+inline uint32_t absolute_difference(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
+    cv::v_uint32x4 sums = cv::v_setzero_u32();
+    for (int y = 0; y < size; ++y, a += a_pitch, b += b_pitch) {
+        cv::v_uint16x8 row = cv::v_setzero_u16();
+        for (int x = 0; x < size; x += 8)
+            row = cv::v_add_wrap(row, cv::v_absdiff(cv::v_load(a + x), cv::v_load(b + x)));
+        sums += cv::v_expand_low(row) + cv::v_expand_high(row);
+    }
+    return cv::v_reduce_sum(sums);
+}

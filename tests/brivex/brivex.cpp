@@ -179,7 +179,7 @@ TEST(Brivex, WithoutMemoryFrameZeroStays) {
     const MemMgrHandle manager = MMemMgrCreate(memory.data(), memory.size());
     int status = 4, failed = 0;
     for (; status; ++failed) {
-        Shots shots({.count = 2, .size = {275, 275}, .memory = manager});
+        Shots shots({.count = 2, .size = {275, 275}}, manager);
         host::fail_allocation(failed + 1);
         status = qm_brivex_run(&shots.md);
         host::fail_allocation(0);

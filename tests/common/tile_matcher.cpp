@@ -14,10 +14,7 @@ struct Squares {
 };
 struct Absolutes : Squares {
     template <int tile> static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
-        uint32_t sum = 0;
-        for (int y = 0; y < tile; ++y)
-            for (int x = 0; x < tile; ++x) sum += uint32_t(std::abs(a[y * a_pitch + x] - b[y * b_pitch + x]));
-        return sum;
+        return absolute_difference<tile>(a, a_pitch, b, b_pitch);
     }
     static int cells_given(int tile) { return tile / 8; }
     static constexpr bool rows_adjoin = false;
@@ -55,6 +52,7 @@ TEST(BlockDistance, ReachesTheTopOfItsRange) {
     EXPECT_EQ(squared_difference<64>(a[0], 64, b[0], 64), 4286582784u);
     EXPECT_EQ(squared_difference<32>(a[0], 64, c[0], 32), 4290774016u);
     EXPECT_EQ(squared_difference<16>(d[0], 16, a[0], 64), 4292870400u);
+    EXPECT_EQ(absolute_difference<64>(a[0], 64, b[0], 64), 64u * 64 * 1023);
     const cv::Mat1s x = noise({24, 24}, 4095);
     uint32_t sum = 0;
     for (int i = 0; i < 64; ++i) {
@@ -62,6 +60,8 @@ TEST(BlockDistance, ReachesTheTopOfItsRange) {
         sum += uint32_t(difference * difference);
     }
     EXPECT_EQ(squared_difference<8>(x[0], 24, &x(3, 5), 24), sum);
+    EXPECT_EQ(absolute_difference<16>(x[0], 24, &x(3, 5), 24),
+              cv::norm(x({0, 0, 16, 16}), x({5, 3, 16, 16}), cv::NORM_L1));
 }
 
 TEST(TileMatcher, LevelsHalveUntilTheShortSideIsBelow512) {
