@@ -29,15 +29,18 @@ inline void split_bayer(In16 raw, Out16 planes) {
     });
 }
 
+// A row of the frame from the rows of its two planes.
+inline void join_row(std::span<const uint16_t> left, std::span<const uint16_t> right, uint16_t* to) {
+    for (size_t x = 0; x < left.size(); ++x) {
+        to[2 * x] = left[x];
+        to[2 * x + 1] = right[x];
+    }
+}
+
 inline void join_bayer(In16 planes, Out16 raw) {
     INVARIANT(planes.rows == raw.rows / 2 * 4 && planes.cols == raw.cols / 2);
     parallel_rows(planes.rows / 4 * 2, [&](int y) {
-        const uint16_t* const left = &plane_of(planes, 2 * (y & 1))(y / 2, 0);
-        const uint16_t* const right = &plane_of(planes, 2 * (y & 1) + 1)(y / 2, 0);
-        uint16_t* const to = &raw(y, 0);
-        for (int x = 0; x < planes.cols; ++x) {
-            to[2 * x] = left[x];
-            to[2 * x + 1] = right[x];
-        }
+        const int site = 2 * (y & 1);
+        join_row(plane_of(planes, site).row(y / 2), plane_of(planes, site + 1).row(y / 2), &raw(y, 0));
     });
 }

@@ -3,11 +3,24 @@
 #include <cstdlib>
 
 #include "common/log.h"
+#include "common/precondition.h"
 #include "platform/log.h"
 
+namespace {
+void report_assert(const char* expression, const char* function, const char* file, int line) {
+    __android_log_print(log_priority_error, log_tag, "Assert occurs: %s, at %s:%s:%d: ", expression, function, file,
+                        line);
+}
+}
+
 void assert_occurs(const char* expression, const char* function, const char* file, int line) {
-    __android_log_print(log_priority_error, log_tag, "Assert occurs: %s, at %s:%s:%d: ", expression, function, file, line);
+    report_assert(expression, function, file, line);
     std::abort();
+}
+
+void precondition_fails(const char* expression, const char* function, const char* file, int line) {
+    report_assert(expression, function, file, line);
+    throw Fault(bad_argument);
 }
 
 void report_error(const char* text, const char* function, const char* file, int line, const char* message) {

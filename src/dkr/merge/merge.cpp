@@ -4,7 +4,7 @@
 #include "dkr/camera_mode.h"
 #include "dkr/merge/mfdenoise.h"
 #include "dkr/merge/run_brivex.h"
-#include "dkr/stand_ins.h"
+#include "dkr/merge/run_raw_mf.h"
 
 int chooseMFModule(int faces, int camera_mode_number, float total_gain, float isp_gain) {
     const CameraMode& mode = camera_mode(camera_mode_number);
@@ -33,9 +33,17 @@ int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading,
     switch (module) {
     case 0: return run("mfdenoise", [&] { return mfdenoise(MFArray, shading, setup, effect, output); });
     case 1: return run("run_brivex", [&] { return run_brivex(MFArray, shading, true, setup, output); });
-    case 3: return run("run_raw_mf", [&] { return run_raw_mf(MFArray, shading, setup, output); });
+    case 3:
+        return run("run_raw_mf", [&] {
+            return guarded([&] { return run_raw_mf(MFArray, setup.lsc, gain_mosaic(shading), setup, output); });
+        });
     default: return ok;
     }
+}
+
+void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid) {
+    constexpr int border = 4;   // px
+    narrow(crop, {valid.left + border, valid.top + border, valid.right - border, valid.bottom - border});
 }
 
 void finish_merge(_tag_RAWImage& frame, const GainPlanes& shading, const KVIMOFFSCREEN& output) {

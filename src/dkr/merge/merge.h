@@ -22,6 +22,9 @@ float refine_digital_gain(_tag_RAWImage& frame);
 int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,
                  KVIMOFFSCREEN& output, int module);
 
+// Narrows the crop to what modules 1 and 3 report as valid, less a border.
+void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid);
+
 // What modules 0 and 1 end with: takes lens shading and black level out of the merged frame in the output's plane,
 // and copies it into frame 0, whose ISP gain is 1 from then on.
 void finish_merge(_tag_RAWImage& frame, const GainPlanes& shading, const KVIMOFFSCREEN& output);

@@ -40,9 +40,7 @@ public:
     int run(__tag_rect& crop) {
         const int status = qm_brivex_run(&md);
         if (status != ok) return status;
-        constexpr int border = 4;   // px
-        const __tag_rect& valid = md.croprect;
-        narrow(crop, {valid.left + border, valid.top + border, valid.right - border, valid.bottom - border});
+        narrow_to_inside(crop, md.croprect);
         return ok;
     }
 

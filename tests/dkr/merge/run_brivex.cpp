@@ -2,44 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include "common/raw_format.h"
-#include "support/night_burst.h"
+#include "merging.h"
 #include "support/run_settings.h"
 
 namespace {
-struct Merge {
-    explicit Merge(int frames)
-        : burst(shoot({.ev = std::vector<float>(size_t(frames), 0.0f), .isp_gain = 2})), gains(burst.frames[0].size()) {
-        for (size_t i = 0; i < burst.frames.size(); ++i) MFArray.push_back(burst.raw(i));
-        taken = burst.frames[0].clone();
-        setup.croprect = {0, 0, taken.cols, taken.rows};
-        _tag_NOR_LenshadingTable lsc = burst.lens_shading();
-        shading = gain_planes(gains[0], taken.size());
-        lsc_rescale(lsc, shading, MFArray[0].bayer, MFArray[0].awbGain, 1);
-        plane = cv::Mat1w(taken.size());
-        convertRaw2Kvim(plane, &output, QBP_RGGB, 14);
-    }
-
-    // What the run should come to, from a frame with or without noise.
-    cv::Mat1w corrected(const cv::Mat1w& frame) {
-        cv::Mat1w copy = frame.clone();
-        _tag_RAWImage raw = burst.raw(0);
-        raw.data = copy[0];
-        apply_lsc_digitalgain(raw, shading);
-        return copy;
-    }
-
-    NightBurst burst;
-    cv::Mat1w gains, taken, plane;
-    std::vector<_tag_RAWImage> MFArray;
-    GainPlanes shading;
-    TenebraInitParam setup = {};
-    KVIMOFFSCREEN output = {};
-};
+ShootOptions alike(int frames) { return {.ev = std::vector<float>(size_t(frames), 0.0f), .isp_gain = 2}; }
 }
 
 TEST(RunBrivex, MergesAHandHeldBurst) {
-    Merge merge(5);
+    Merge merge(alike(5));
     EXPECT_EQ(run_brivex(merge.MFArray, merge.shading, true, merge.setup, merge.output), ok);
     const cv::Mat1w clean = merge.corrected(merge.burst.clean[0]), noisy = merge.corrected(merge.taken);
     for (const cv::Rect& place : {merge.burst.scene.texture, merge.burst.scene.patches[2]}) {
@@ -57,7 +28,7 @@ TEST(RunBrivex, MergesAHandHeldBurst) {
 TEST(RunBrivex, CleanCamerasMergeLess) {
     double noise[2];
     for (const int mode : {0, 515}) {
-        Merge merge(3);
+        Merge merge(alike(3));
         const RunSettings settings(mode);
         EXPECT_EQ(run_brivex(merge.MFArray, merge.shading, true, merge.setup, merge.output), ok);
         noise[mode == 515] = noise_between(merge.plane, merge.corrected(merge.burst.clean[0]), merge.burst.scene.dark);
@@ -66,7 +37,7 @@ TEST(RunBrivex, CleanCamerasMergeLess) {
 }
 
 TEST(RunBrivex, TheMiddleExposureIsFusedInPlace) {
-    Merge merge(2);
+    Merge merge(alike(2));
     merge.MFArray[0].ispGain = 1;
     EXPECT_EQ(brivex_fuse_frames(merge.MFArray, true, merge.setup), ok);
     const cv::Rect& place = merge.burst.scene.texture;
@@ -78,7 +49,7 @@ TEST(RunBrivex, AFailureLeavesFrameAndCrop) {
     const struct { int frames; float sensor_gain; } cases[] = {{17, 16}, {2, 0}};
     for (const auto& c : cases)
         for (const bool module : {true, false}) {
-            Merge merge(2);
+            Merge merge(alike(2));
             merge.MFArray.resize(size_t(c.frames), merge.MFArray[1]);
             merge.MFArray[0].sensorGain = c.sensor_gain;
             EXPECT_EQ(module ? run_brivex(merge.MFArray, merge.shading, true, merge.setup, merge.output)
