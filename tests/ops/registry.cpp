@@ -20,7 +20,7 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
         {7, 7, &op_input.type->record},
         {named_by_id | 7, 7, &op_input.type->record},
         {named_by_id | 0x84, 44, &op_deconvolution.cpu.real->record},
-        {named_by_id | 0x444, 368, nullptr},                     // an ID that models may use, but isn't built here
+        {named_by_id | 0x444, 368, &op_type133.type->record},
         {named_by_id | 0x445, named_by_id | 0x445, nullptr},
         {named_by_id, 0, nullptr},
         {369, 369, nullptr},

@@ -5,6 +5,10 @@
 #include <cstdlib>
 
 namespace ops {
+struct AxisPads {
+    int32_t begin, end;
+};
+
 // Extents are a model's own numbers: any of them may make no sense.
 struct WindowAxis {
     int64_t in, window, stride, dilation;
@@ -20,17 +24,19 @@ struct WindowAxis {
         const int64_t rest = stride ? in % stride : 0;
         return std::max<int64_t>(0, reach() - (rest ? rest : stride));
     }
+    // What a pad type stands for: 1 computes the pads, 2 has none, others keep them. An odd one goes to the end.
+    AxisPads pads(uint32_t pad_type, AxisPads stored) const {
+        if (pad_type != 1 && pad_type != 2) return stored;
+        const int32_t all = pad_type == 1 ? int32_t(same()) : 0;
+        return {all / 2, all - all / 2};
+    }
 };
 
-// Writes the pads that the layer's pad type stands for: 1 computes them, 2 clears them, others keep them. An odd one goes
-// to the end.
+// Writes the pads that the layer's pad type stands for.
 template <class Layer> void settle_pads(Layer& layer, const WindowAxis& down, const WindowAxis& across) {
-    if (layer.pad_type != 1 && layer.pad_type != 2) return;
-    const int32_t rows = layer.pad_type == 1 ? int32_t(down.same()) : 0,
-                  columns = layer.pad_type == 1 ? int32_t(across.same()) : 0;
-    layer.pad_top = rows / 2;
-    layer.pad_bottom = rows - rows / 2;
-    layer.pad_left = columns / 2;
-    layer.pad_right = columns - columns / 2;
+    const AxisPads rows = down.pads(layer.pad_type, {layer.pad_top, layer.pad_bottom}),
+                   columns = across.pads(layer.pad_type, {layer.pad_left, layer.pad_right});
+    layer.pad_top = rows.begin, layer.pad_bottom = rows.end;
+    layer.pad_left = columns.begin, layer.pad_right = columns.end;
 }
 }

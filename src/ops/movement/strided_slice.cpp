@@ -1,0 +1,54 @@
+// Strided slice: along some axes, every step-th element from a begin up to an end.
+#include "ops/movement/strided_slice.h"
+
+#include <algorithm>
+
+#include "common/fixed_point.h"
+#include "ops/frame/shape.h"
+#include "ops/operators.h"
+
+namespace ops {
+namespace {
+#pragma pack(push, 1)
+struct StridedSliceLayer {
+    TarnLayer head;
+    int32_t axes[5] = {-1, -1, -1, -1, -1};   // those that are cut, of a volume as N, C, D, H, W; negative: none
+    int32_t begins[5] = {}, ends[5] = {};     // by axis, not by entry; negative: counted from the end
+    int32_t steps[5] = {1, 1, 1, 1, 1};
+    uint32_t reserved[8] = {};
+};
+#pragma pack(pop)
+static_assert(sizeof(StridedSliceLayer) == 144 && offsetof(StridedSliceLayer, steps) == 92);
+
+int shape(TarnNet* net, uint32_t offset) {
+    const std::optional<SliceAxes> axes = slice_axes(net, offset);
+    if (!axes) return tarn_bad_argument;
+    Dims counts = {};
+    for (size_t k = 0; k < dimensions; ++k) counts[k] = (*axes)[k].count;
+    return set_five(output(net, offset), counts);
+}
+}
+
+std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
+    const StridedSliceLayer& l = *at<StridedSliceLayer>(net, layer);
+    const Dims in = dims_of(input(net, layer));
+    SliceAxes result;
+    for (size_t k = 0; k < dimensions; ++k) result[k] = {0, 1, in[k]};
+    if (input(net, layer).dims[dim_d] < 1) return result;
+    for (size_t entry = 0; entry < (in.is_volume() ? 5u : 4u); ++entry) {
+        const int32_t axis = l.axes[entry];
+        if (axis < 0) continue;
+        if (axis >= dimensions) return std::nullopt;
+        const size_t dimension = in.is_volume() ? size_t(volume_axes[axis]) : size_t(axis);
+        const auto place = [&](int64_t stored) { return stored < 0 ? stored + in[dimension] : stored; };
+        const int64_t begin = place(l.begins[axis]), end = std::min(place(l.ends[axis]), in[dimension]),
+                      step = l.steps[axis];
+        result[dimension] = {begin, step, quotient(end - begin - 1 + step, step)};
+    }
+    return result;
+}
+
+const TarnOpTypeDescriptor op_desc_strided_slice =
+    op_type<StridedSliceLayer, 0x1d2>(61, with_tensors<{1}, one_or_more, shape>);
+const Operator op_strided_slice = {"StridedSlice", &op_desc_strided_slice};
+}
