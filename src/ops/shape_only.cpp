@@ -1,5 +1,5 @@
 // Op types that a model may name, but that no back end runs. They shape their outputs, and no more.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"
 

@@ -6,7 +6,7 @@
 
 #include "ops/camera/layers.h"
 #include "ops/camera/plane_set.h"
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,7 +1,7 @@
 // Convolution of a volume, along D, H and W.
 //
 // The constants are the weights, the bias if there is one, and PReLU's slopes.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"
 

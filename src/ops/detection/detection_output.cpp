@@ -1,7 +1,7 @@
 // Detection output: the best boxes that a detector found, one to a row, without those that overlap a better one.
 //
 // The inputs are each prior box's offsets, its confidence for each class, and the prior boxes.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

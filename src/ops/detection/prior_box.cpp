@@ -2,7 +2,7 @@
 //
 // The inputs are the map and the image; only their sizes count. The output's first channel holds the four edges of each
 // box, its second their variances.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,7 +1,7 @@
 // Sub-network: hands its inputs to a runtime outside the engine, with a compiled graph that its first constant holds.
 //
 // No rule knows what that graph gives back: the outputs keep the shapes that the model stores.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

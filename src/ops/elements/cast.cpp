@@ -1,5 +1,5 @@
 // Cast: floats become 32-bit integers.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,7 +1,7 @@
 // Channel scale: multiplies each plane by one element of another input, then adds a third input if there is one.
 #include <algorithm>
 
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

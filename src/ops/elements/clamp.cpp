@@ -1,5 +1,5 @@
 // Clamp: keeps each channel between two bounds. The first constant holds the upper ones, the second the lower.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

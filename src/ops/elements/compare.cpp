@@ -1,5 +1,5 @@
 // Compare: 1 where a relation holds between the input and a second one, or a constant; else 0.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Dequantise: bytes become floats, by their tensor's scale and zero point.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

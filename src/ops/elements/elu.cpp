@@ -1,5 +1,5 @@
 // ELU: x where x > 0, else alpha · (exp(x) − 1).
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

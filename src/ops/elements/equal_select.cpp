@@ -1,5 +1,5 @@
 // Equal select: the first input where it equals the second, else 0.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // GELU: x · (1 + erf(x / √2)) / 2, or its usual approximation by a tanh.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

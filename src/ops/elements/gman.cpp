@@ -1,7 +1,7 @@
 // Gman: the largest of several lines a · x + b. Each channel has its own.
 //
 // The two constants hold all a and all b, channel after channel.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

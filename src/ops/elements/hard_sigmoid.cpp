@@ -1,5 +1,5 @@
 // Hard sigmoid: slope · x + offset, kept within 0 … 1.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

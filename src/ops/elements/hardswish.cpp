@@ -1,5 +1,5 @@
 // Hard swish: x · min(max(x + 3, 0), 6) / 6.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

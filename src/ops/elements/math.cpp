@@ -1,5 +1,5 @@
 // Math: one of the usual functions, of each element.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

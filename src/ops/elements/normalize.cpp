@@ -1,5 +1,5 @@
 // Normalize: (x − mean) · scale, for up to four channels. Unnormalize undoes it, with the same numbers.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

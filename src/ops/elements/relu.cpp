@@ -1,7 +1,7 @@
 // ReLU and its kin: x where x ≥ 0. Below, ReLU gives 0 and PReLU x · slope; ReLU6 is a ReLU that ends at 6.
 //
 // PReLU's constant holds its slopes, one for each channel.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

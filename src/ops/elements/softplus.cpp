@@ -1,5 +1,5 @@
 // Softplus: log(1 + exp(x)).
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

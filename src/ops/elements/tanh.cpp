@@ -1,5 +1,5 @@
 // The hyperbolic tangent.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,7 +1,7 @@
 // Inner product: each output is a weighted sum over a whole item, or over one row.
 //
 // The constants are the weights, the bias if there is one, and PReLU's slopes.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // The inverse of each plane, as a square matrix.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

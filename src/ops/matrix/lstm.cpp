@@ -1,7 +1,7 @@
 // LSTM: a recurrent layer. Each row of the input is one step in time, and gives one row of the output.
 //
 // The constants are the weights of the input, those of the last output, and the biases.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

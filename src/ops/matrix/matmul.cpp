@@ -1,5 +1,5 @@
 // Matrix product A · B, plane by plane. One of the two may be a constant.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Constant expand: appends channels that hold one value.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

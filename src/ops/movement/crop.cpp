@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "ops/camera/plane_set.h"
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Flatten: all elements of an item become its channels.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Gather: takes the elements of the first input whose places along one axis the second input names.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Identity: hands its input on.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Interleave: joins tensors like a concat, but takes their channels in turn.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

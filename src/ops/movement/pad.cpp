@@ -1,5 +1,5 @@
 // Pad: puts a border around a tensor. Of the two operators, one knows D too. Negative amounts cut.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Permute: puts N, C, H and W into another order.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

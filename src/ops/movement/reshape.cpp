@@ -1,7 +1,7 @@
 // Reshape: the same elements in the same order, under other extents.
 //
 // Two targets that make no sense as extents ask for an axis of length 1 to be taken out, or put in.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Slice: cuts a tensor into pieces along one axis.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

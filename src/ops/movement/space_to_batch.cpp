@@ -1,7 +1,7 @@
 // Space to batch, and back: each place of a block of b x b samples has an item of its own.
 //
 // Item (n · b + dy) · b + dx holds the samples of item n that lie at (dy, dx) in their blocks.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Space to depth: each block of b x b samples becomes b · b channels.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "common/fixed_point.h"
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

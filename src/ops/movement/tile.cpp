@@ -1,5 +1,5 @@
 // Tile: repeats its input along every axis until the output is full.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Transpose: puts the axes N, C, H, W, or those of a volume, into another order.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Upsample: repeats each sample a whole number of times along H and W, or along D too.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Argmax and argmin: where the largest, or smallest, value lies along an axis. Of equal ones the first counts.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

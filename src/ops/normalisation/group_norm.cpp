@@ -1,5 +1,5 @@
 // Group norm: (x − mean) / √(variance + epsilon), over each group of channels of an item.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,7 +1,7 @@
 // Instance norm: (x − mean) / √(variance + epsilon), over each plane.
 //
 // Its second form multiplies the result by a second input and adds a third, before the activation.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

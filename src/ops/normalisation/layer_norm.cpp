@@ -1,5 +1,5 @@
 // Layer norm: (x − mean) / √(variance + epsilon), over each row or item. Its constants scale and shift each channel.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Lp normalisation: divides the channels at each place by their norm.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

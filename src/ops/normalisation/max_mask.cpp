@@ -1,5 +1,5 @@
 // Maximum mask: marks, at each place, every channel that holds the largest value.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Max and sum norm: divides the channels at each place by their largest, drops the small ones, and divides by the sum.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

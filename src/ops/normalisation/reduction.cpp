@@ -1,5 +1,5 @@
 // Reduction: the mean, sum, largest or smallest value along the channels, or along H, W or both.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

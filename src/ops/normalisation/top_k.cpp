@@ -1,5 +1,5 @@
 // Top k: the largest values along an axis, in falling order. The second output holds their indices.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -2,7 +2,7 @@
 //
 // The inputs are the grid, the guide (0 … 1) and the image.
 #include "common/fixed_point.h"
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Cost volume: how alike two inputs are at each place, with a channel for each shift of the second along its rows.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

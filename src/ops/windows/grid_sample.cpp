@@ -2,7 +2,7 @@
 //
 // The grid is the second input, or else the constant. Its last axis holds the coordinates, those between the first and
 // the last are the output's.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,5 +1,5 @@
 // Pooling of a volume: the largest value, or the mean, of each window along D, H and W.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 #include "ops/windows/pooled_extent.h"
 

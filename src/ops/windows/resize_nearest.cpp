@@ -2,7 +2,7 @@
 #include "ops/windows/resize_nearest.h"
 
 #include "common/fixed_point.h"
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

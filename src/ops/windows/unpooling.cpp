@@ -1,5 +1,5 @@
 // Max unpooling: puts each value of the first input at the place in its plane that the second names. The rest is 0.
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

@@ -1,4 +1,4 @@
-#include "ops/frame/shape.h"
+#include "ops/frame/shape_rules.h"
 
 #include <algorithm>
 
