@@ -1,5 +1,7 @@
 #include "OpticalFlow/OpticalFlow.h"
 
+#include "common/match_histogram.h"
+
 namespace {
 constexpr int most_different = 44;   // bits of 256
 }

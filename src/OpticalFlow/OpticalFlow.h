@@ -4,7 +4,6 @@
 //     const Alignment found = alignGray(tracker.get(), i, gray[i], reference);      // on any thread, a slot for each
 //     if (found.status == 0) warp(frame[i], found.homography.scaled(4));
 #pragma once
-#include "OpticalFlow/match_histogram.h"
 #include "OpticalFlow/ransac.h"
 #include "OpticalFlow/tracker.h"
 #include "OpticalFlow/valid_rect.h"

@@ -7,6 +7,7 @@
 #include "brivex/scale.h"
 #include "brivex/work.h"
 #include "common/bayer_planes.h"
+#include "common/strongest_steps.h"
 
 namespace {
 // The frame's four planes, and its luminance: their sum, within 0 … lutmax.
@@ -35,19 +36,13 @@ int64_t sharpness(const qm_brivex_work& work, InS16 luma) {
     const InS16 middle = luma.part({left, top, width, height});
     const auto gray = [&](int y, int x) { return int(work.gamma8[size_t(middle(y, x))]); };
 
-    std::array<int64_t, 512> histogram = {};
+    StepHistogram histogram = {};
     for (int y = 1; y < height; ++y)
         for (int x = 1; x < width; ++x) {
             const int here = gray(y, x);
             ++histogram[size_t(std::abs(here - gray(y, x - 1)) + std::abs(here - gray(y - 1, x)))];
         }
-    int64_t missing = int64_t(0.05 * double(int64_t{width} * height)), sum = 0;
-    for (int64_t step = 511; step > 0 && missing > 0; --step) {
-        const int64_t taken = std::min(missing, histogram[size_t(step)]);
-        sum += step * taken;
-        missing -= taken;
-    }
-    return sum;
+    return sum_of_strongest(histogram, int64_t(0.05 * double(int64_t{width} * height)));
 }
 
 int sharpest_of(const qm_brivex_work& work, int frames) {

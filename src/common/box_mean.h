@@ -9,7 +9,19 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "common/buffer.h"
 #include "common/view.h"
+
+// Calls each(n, sum) with the sum of the first n samples, from n = 1 on, of a row whose ends repeat so many times.
+// A window's sum is the difference of two of them, so an unsigned Sum may wrap around on the way.
+template <class Sum, class Sample, class Each>
+void running_sums(std::span<Sample> row, int before, int behind, Each&& each) {
+    Sum sum = {};
+    size_t count = 0;
+    for (int i = 0; i < before; ++i) each(++count, sum += row.front());
+    for (const Sample& sample : row) each(++count, sum += sample);
+    for (int i = 0; i < behind; ++i) each(++count, sum += row.back());
+}
 
 // How many numbers box_sums works with.
 constexpr size_t box_scratch(int cols, int radius) { return size_t(2 * radius + 2) * size_t(cols + 2 * radius + 1); }
@@ -23,18 +35,12 @@ void box_sums(View<Sample> in, int radius, uint32_t* scratch, Each&& each) {
     uint32_t* const rows = columns + width;         // and of each of them
     std::fill_n(scratch, box_scratch(in.cols, radius), 0);
     for (int y = -radius; y < in.rows + radius; ++y) {
-        const auto* const samples = &in(std::clamp(y, 0, in.rows - 1), 0);
+        const auto samples = in.row(std::clamp(y, 0, in.rows - 1));
         uint32_t* const row = rows + size_t((y + radius) % window) * width;
-        uint32_t sum = 0;
-        size_t at = 1;
-        const auto add = [&](uint32_t sample) {
-            sum += sample;
+        running_sums<uint32_t>(samples, radius, radius, [&](size_t at, uint32_t sum) {
             columns[at] += sum - row[at];
-            row[at++] = sum;
-        };
-        for (int x = 0; x < radius; ++x) add(samples[0]);
-        for (int x = 0; x < in.cols; ++x) add(samples[x]);
-        for (int x = 0; x < radius; ++x) add(samples[in.cols - 1]);
+            row[at] = sum;
+        });
         if (y >= radius) each(y - radius, [=](int x) { return columns[x + window] - columns[x]; });
     }
 }
@@ -50,4 +56,14 @@ inline int box_mean_u8(In8 source, Out8 destination, uint32_t* scratch, int k) {
         for (int x = 0; x < destination.cols; ++x) destination(y, x) = uint8_t((sum(x) * reciprocal) >> 23);
     });
     return 0;
+}
+
+// The mean around each sample in its place, rounded: a constant plane stays as it is. For small radii, since the
+// reciprocal has 16 bits.
+inline void QHDRP_BoxMeanU8(MemMgrHandle memory, Out8 plane, int radius) {
+    const Buffer<uint32_t> scratch(memory, box_scratch(plane.cols, radius));
+    const uint32_t area = uint32_t((2 * radius + 1) * (2 * radius + 1)), reciprocal = (area + (2 << 16)) / (2 * area);
+    box_sums(plane, radius, scratch.data(), [&](int y, auto sum) {
+        for (int x = 0; x < plane.cols; ++x) plane(y, x) = uint8_t((sum(x) * reciprocal + (1 << 15)) >> 16);
+    });
 }

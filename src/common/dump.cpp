@@ -74,7 +74,10 @@ void save_mat_dump_scaled(const cv::Mat& image, float, const char* format, ...) 
 }
 
 void draw_feature_points(uint8_t* image, int width, int height, int pitch, const float* x, const float* y, int count) {
-    if (g_loglevel < 4) return;
+    if (g_loglevel >= 4) QHDRP_MarkPoints(image, width, height, pitch, x, y, count);
+}
+
+void QHDRP_MarkPoints(uint8_t* image, int width, int height, int pitch, const float* x, const float* y, int count) {
     for (int i = 0; i < count; ++i)
         for (int row = int(y[i] + 0.5f) - 1; row <= int(y[i] + 0.5f) + 1; ++row)
             for (int column = int(x[i] + 0.5f) - 1; column <= int(x[i] + 0.5f) + 1; ++column)

@@ -18,3 +18,5 @@ void save_mat_dump_scaled(const cv::Mat& image, float scale, const char* format,
 
 // Draws a square of 3 x 3 white pixels at each point, at log level 4.
 void draw_feature_points(uint8_t* image, int width, int height, int pitch, const float* x, const float* y, int count);
+// The same at every log level.
+void QHDRP_MarkPoints(uint8_t* image, int width, int height, int pitch, const float* x, const float* y, int count);

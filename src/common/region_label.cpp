@@ -90,3 +90,17 @@ _tag_RegionLabels region_label(const cv::Mat1b& mask, int connectivity, uint8_t 
     }
     return found;
 }
+
+void QHDRP_FilterRegions(_tag_RegionLabels& found, const RegionLimits& limits) {
+    std::vector<int16_t> new_label(found.regions.size() + 1);
+    std::erase_if(found.regions, [&](const _tag_RegionInfo& region) {
+        const cv::Size box = region.box().size();
+        return region.area < limits.minArea || region.area > limits.maxArea ||
+               std::min(box.width, box.height) <= limits.minSide || std::max(box.width, box.height) > limits.maxSide;
+    });
+    for (int index = 0; _tag_RegionInfo& region : found.regions) {
+        new_label[size_t(region.label())] = int16_t(index + 1);
+        region.index = index++;
+    }
+    for (int16_t& label : found.labels) label = new_label[size_t(label)];
+}

@@ -29,3 +29,11 @@ struct _tag_RegionLabels {
 // capacity − 1 places where a region seems to begin are followed: what begins later belongs to none. The capacity is
 // 1 … 32768.
 _tag_RegionLabels region_label(const cv::Mat1b& mask, int connectivity, uint8_t foreground = 255, int capacity = 256);
+
+struct RegionLimits {
+    int minArea, maxArea;   // px; both are still kept
+    int minSide, maxSide;   // both sides of a kept box are longer than the first, and no longer than the second
+};
+
+// Removes the regions beyond the limits. The others keep their order and are numbered anew, in the labels too.
+void QHDRP_FilterRegions(_tag_RegionLabels& found, const RegionLimits& limits);

@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "OpticalFlow/OpticalFlow.h"
+#include "common/match_histogram.h"
 #include "corner_error.h"
 
 namespace {

@@ -104,3 +104,12 @@ TEST(Dump, WritesIntoTheDumpFolderAtLevelFourAlone) {
     set_log_level(0);
     GlobalDumpPath = "F:/Tmp/RAWHDR";
 }
+
+TEST(Dump, MarksStayInsideTheImage) {
+    cv::Mat1b memory = cv::Mat1b::zeros(6, 8), expected = memory.clone();
+    const float x[] = {0.4f, 5.6f}, y[] = {0.6f, 4.5f};
+    QHDRP_MarkPoints(memory.data, 6, 5, 8, x, y, 2);
+    expected(cv::Rect(0, 0, 2, 3)) = 255;
+    expected(4, 5) = 255;
+    EXPECT_EQ(cv::norm(memory, expected, cv::NORM_INF), 0);
+}

@@ -38,3 +38,15 @@ TEST(BoxMean, RefusesWhatItCannotAverage) {
     EXPECT_EQ(mean_in_place(plane, 3), 0);
     EXPECT_EQ(plane(3, 3), 199);
 }
+
+TEST(BoxMean, TheRoundedOneKeepsAConstantPlane) {
+    for (const int radius : {0, 4, 5}) {
+        cv::Mat1b plane(7, 23), white(3, 2, uint8_t(255)), expected;
+        cv::randu(plane, 0, 256);
+        cv::blur(plane, expected, {2 * radius + 1, 2 * radius + 1}, {-1, -1}, cv::BORDER_REPLICATE);
+        QHDRP_BoxMeanU8(nullptr, plane, radius);
+        QHDRP_BoxMeanU8(nullptr, white, radius);
+        EXPECT_LE(cv::norm(plane, expected, cv::NORM_INF), radius ? 1 : 0);
+        EXPECT_EQ(cv::countNonZero(white != 255), 0) << radius;
+    }
+}

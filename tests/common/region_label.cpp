@@ -50,3 +50,21 @@ TEST(RegionLabel, FollowsAsManyAsItsCapacityAllows) {
             ASSERT_EQ(dot.box(), cv::Rect(58 - dot.index % 30 * 2, dot.index / 30 * 2, 1, 1));
     }
 }
+
+TEST(RegionLabel, TheFilterKeepsWhatLiesWithinEveryLimit) {
+    const struct { cv::Rect box; bool kept; } cases[] = {
+        {{0, 0, 3, 3}, false}, {{0, 5, 3, 4}, true},     // the least area
+        {{0, 11, 2, 8}, false}, {{0, 21, 8, 2}, false},  // too thin
+        {{0, 25, 9, 3}, false}, {{0, 30, 8, 5}, true},   // the longest side, the largest area
+        {{0, 37, 7, 6}, false}, {{0, 45, 3, 8}, true}};
+    cv::Mat1b mask = cv::Mat1b::zeros(60, 10);
+    for (const auto& c : cases) mask(c.box) = 255;
+    _tag_RegionLabels found = region_label(mask, 4);
+    QHDRP_FilterRegions(found, {.minArea = 12, .maxArea = 40, .minSide = 2, .maxSide = 8});
+    ASSERT_EQ(found.regions.size(), 3u);
+    for (int kept = 0; const auto& c : cases) {
+        const int label = c.kept ? ++kept : 0;
+        EXPECT_EQ(cv::countNonZero(found.labels(c.box) != label), 0) << c.box;
+        EXPECT_TRUE(!label || (found.region(label).box() == c.box && found.region(label).label() == label)) << c.box;
+    }
+}

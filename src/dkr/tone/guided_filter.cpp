@@ -5,23 +5,19 @@
 #include <opencv2/imgproc.hpp>
 
 #include "common/fixed_point.h"
+#include "common/guided_line.h"
 #include "common/parallel.h"
 #include "common/view.h"
 
 namespace {
-struct Sums { int32_t I, p, Ip, II; };   // over a window of n pixels: guide, input, and their products
-struct Line { int32_t a, b; };
+using Sums = GuidedSums<int32_t>;
+using Line = GuidedLine;
+constexpr int flat_level = 2 * 255;
 
-template <class Real> Line fit(const Sums& sum, int n, Real epsilon) {   // Q10 and Q4
-    if (sum.p < 1 || sum.p >= 2 * 255 * n) return {0, 16 * sum.p / n};
-    const Real k = Real(1) / Real(n);
-    const Real I = k * Real(sum.I), p = k * Real(sum.p), Ip = k * Real(sum.Ip), II = k * Real(sum.II);
-    const Real a = (Ip - I * p) / (II - I * I + epsilon), b = p - I * a;
-    return {to_int(std::clamp<Real>(a, -32, 32) * 1024), to_int(std::clamp<Real>(b, -4096, 4096) * 16)};
-}
+template <class Real> Line fit(const Sums& sum, int n, Real epsilon) { return fit_line(sum, n, epsilon, flat_level); }
 
 Line fit_integer(const Sums& sum, int n) {   // Q8 both
-    if (sum.p < 1 || sum.p >= 2 * 255 * n) return {0, sum.p / n * 256};
+    if (sum.p < 1 || sum.p >= flat_level * n) return {0, sum.p / n * 256};
     const int32_t I = sum.I / n, p = sum.p / n;
     const int32_t a = quotient((sum.Ip / n - p * I) * 256, sum.II / n - I * I + 5);
     return {a, p * 256 - a * I};
@@ -36,7 +32,7 @@ cv::Mat1i window_sums(const cv::Mat& image, int radius) {
 // Calls each(y, x, line) with the mean of the lines around each pixel of the area. Lines are fitted in its columns,
 // and in the rows given.
 template <class Fit, class Each>
-void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect area, cv::Range fitted, Fit&& fit_line,
+void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect area, cv::Range fitted, Fit&& line_for,
                Each&& each) {
     const int n = (2 * radius + 1) * (2 * radius + 1);
     parallel_strips(area.height, [&](int from, int to) {
@@ -55,7 +51,7 @@ void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect are
             for (int x = 0; x < a.cols; ++x) {
                 const int row = y + lines.start - read.start, column = x + area.x;
                 const Sums sums = {sum_I(row, column), sum_p(row, column), sum_Ip(row, column), sum_II(row, column)};
-                const Line line = fit_line(sums, n);
+                const Line line = line_for(sums, n);
                 a(y, x) = line.a;
                 b(y, x) = line.b;
             }

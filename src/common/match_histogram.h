@@ -13,3 +13,4 @@ void matchHistogram(Out8 image, In8 reference, int segments);
 using Histogram = std::array<uint32_t, 256>;
 Histogram getHist(In8 image);
 std::array<uint8_t, 256> histogram_match_lut(const Histogram& image, const Histogram& reference, int segments);
+void QHDRP_ApplyLut(Out8 image, const std::array<uint8_t, 256>& lut);

@@ -1,4 +1,4 @@
-#include "OpticalFlow/match_histogram.h"
+#include "common/match_histogram.h"
 
 #include <algorithm>
 #include <numeric>
@@ -70,8 +70,11 @@ std::array<uint8_t, 256> histogram_match_lut(const Histogram& image, const Histo
     return lut;
 }
 
-void matchHistogram(Out8 image, In8 reference, int segments) {
-    const std::array<uint8_t, 256> lut = histogram_match_lut(getHist(image), getHist(reference), segments);
+void QHDRP_ApplyLut(Out8 image, const std::array<uint8_t, 256>& lut) {
     for (int y = 0; y < image.rows; ++y)
         for (uint8_t& level : image.row(y)) level = lut[level];
+}
+
+void matchHistogram(Out8 image, In8 reference, int segments) {
+    QHDRP_ApplyLut(image, histogram_match_lut(getHist(image), getHist(reference), segments));
 }
