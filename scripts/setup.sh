@@ -7,7 +7,8 @@
 set -eu
 
 packages="ccache cmake g++ git googletest ninja-build
-    libopencv-core-dev libopencv-imgproc-dev libopencv-video-dev"
+    libopencv-core-dev libopencv-imgproc-dev libopencv-video-dev
+    glslang-tools libvulkan-dev mesa-vulkan-drivers vulkan-validationlayers"
 [ "${1:-}" != clang ] || packages="$packages clang-19"
 if [ "${1:-}" = arm64 ]; then
     packages="$packages clang-19 libc++-19-dev g++-aarch64-linux-gnu qemu-user

@@ -12,6 +12,7 @@ const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
 const TarnDeviceTable* tarn_backend_device_table(uint32_t backend) {
     switch (TarnBackendId(backend)) {
     case TarnBackendId::cpu: return &cpu_device_table;
+    case TarnBackendId::vulkan: return &vulkan_device_table;
     default: return nullptr;
     }
 }

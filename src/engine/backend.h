@@ -74,3 +74,4 @@ int tarn_device_detach(TarnDevice* device, TarnNet* net = nullptr);
 
 extern const TarnRuntimeTable cpu_runtime_table, gpu_runtime_table;
 extern const TarnDeviceTable cpu_device_table;
+extern const TarnDeviceTable vulkan_device_table;

@@ -1,0 +1,175 @@
+#include "vulkan.h"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "engine/vulkan/functions.h"
+
+VulkanStandIn vulkan_stand_in;
+
+namespace {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool may_validate = false;                      // the layer leaks
+#else
+constexpr bool may_validate = true;
+#endif
+constexpr VkDeviceSize all_memory = 256 << 20;            // bytes that one allocation may ask for
+
+VulkanStandIn& self = vulkan_stand_in;
+
+void* open_loader() {
+    setenv("VK_LOADER_DRIVERS_SELECT", "lvp*", false);    // the same device everywhere, unless the caller names another
+    setenv("NODEVICE_SELECT", "1", false);
+    void* const loader = dlopen("libvulkan.so.1", RTLD_NOW);
+    // An instance that stays keeps the driver loaded: that takes longer than most tests.
+    const auto info = vk_record<VkInstanceCreateInfo>(VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO);
+    static VkInstance kept;
+    if (loader) reinterpret_cast<PFN_vkCreateInstance>(dlsym(loader, "vkCreateInstance"))(&info, nullptr, &kept);
+    return loader;
+}
+void* loader() {
+    static void* const library = open_loader();
+    return library;
+}
+#define REAL(name) reinterpret_cast<PFN_##name>(dlsym(loader(), #name))
+
+bool fails_now() { return ++self.calls == self.failing_call; }
+
+// A function of the library, counted. `Name` makes each one a type of its own.
+template <class Name, class Function> struct Watched;
+template <class Name, class Result, class... Arguments> struct Watched<Name, Result (*)(Arguments...)> {
+    static constexpr std::string_view name = Name{}();
+    static constexpr bool creates = name.starts_with("vkCreate") || name.starts_with("vkAllocate");
+    static constexpr bool destroys = name.starts_with("vkDestroy") || name.starts_with("vkFree");
+
+    static Result call(Arguments... arguments) {
+        static const auto real = reinterpret_cast<Result (*)(Arguments...)>(dlsym(loader(), name.data()));
+        if constexpr (destroys) {
+            --self.objects;
+            return real(arguments...);
+        } else if constexpr (std::is_same_v<Result, VkResult>) {
+            const bool fails = fails_now();
+            // A wait that fails has lost its device, so nothing runs any more.
+            const VkResult result = !fails || name == "vkWaitForFences" ? real(arguments...) : VK_SUCCESS;
+            if (fails) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+            if (creates && !result) ++self.objects, ++self.creations;
+            if (name == "vkQueueSubmit") ++self.submissions;
+            return result;
+        } else {
+            return real(arguments...);
+        }
+    }
+};
+#define NAMED(name) \
+    struct Name_##name { \
+        constexpr const char* operator()() const { return #name; } \
+    };
+TARN_VK_GLOBAL_FUNCTIONS(NAMED) TARN_VK_INSTANCE_FUNCTIONS(NAMED) TARN_VK_DEVICE_FUNCTIONS(NAMED)
+#define WATCHED(name) Watched<Name_##name, PFN_##name>::call
+
+VkBool32 report(VkDebugUtilsMessageSeverityFlagBitsEXT, VkDebugUtilsMessageTypeFlagsEXT,
+                const VkDebugUtilsMessengerCallbackDataEXT* message, void*) {
+    std::fprintf(stderr, "%s\n", message->pMessage);
+    ++self.errors;
+    return VK_FALSE;
+}
+
+VkDebugUtilsMessengerEXT messenger;                       // of the one instance that the engine has at a time
+#define OF_INSTANCE(name) reinterpret_cast<PFN_##name>(REAL(vkGetInstanceProcAddr)(instance, #name))
+
+VkResult create_instance(const VkInstanceCreateInfo* wanted, const VkAllocationCallbacks*, VkInstance* made) {
+    if (!may_validate || !self.settings.validates) return WATCHED(vkCreateInstance)(wanted, nullptr, made);
+    const char* const layer = "VK_LAYER_KHRONOS_validation";
+    std::vector<const char*> extensions = {"VK_EXT_debug_utils", "VK_EXT_validation_features"};
+    for (uint32_t i = 0; i < wanted->enabledExtensionCount; ++i) extensions.push_back(wanted->ppEnabledExtensionNames[i]);
+    const auto hazards = VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT;
+    const auto cache = VK_VALIDATION_FEATURE_DISABLE_SHADER_VALIDATION_CACHE_EXT;     // a file that all tests would share
+    const VkValidationFeaturesEXT checks = {VK_STRUCTURE_TYPE_VALIDATION_FEATURES_EXT, nullptr, 1, &hazards, 1, &cache};
+    VkInstanceCreateInfo info = *wanted;
+    info.pNext = &checks;
+    info.enabledLayerCount = 1;
+    info.ppEnabledLayerNames = &layer;
+    info.enabledExtensionCount = uint32_t(extensions.size());
+    info.ppEnabledExtensionNames = extensions.data();
+    if (const VkResult result = WATCHED(vkCreateInstance)(&info, nullptr, made)) return result;
+
+    const VkInstance instance = *made;
+    auto listener = vk_record<VkDebugUtilsMessengerCreateInfoEXT>(VK_STRUCTURE_TYPE_DEBUG_UTILS_MESSENGER_CREATE_INFO_EXT);
+    listener.messageSeverity = VK_DEBUG_UTILS_MESSAGE_SEVERITY_ERROR_BIT_EXT;
+    listener.messageType = VK_DEBUG_UTILS_MESSAGE_TYPE_VALIDATION_BIT_EXT;
+    listener.pfnUserCallback = report;
+    return OF_INSTANCE(vkCreateDebugUtilsMessengerEXT)(instance, &listener, nullptr, &messenger);
+}
+
+void destroy_instance(VkInstance instance, const VkAllocationCallbacks*) {
+    if (messenger) OF_INSTANCE(vkDestroyDebugUtilsMessengerEXT)(instance, messenger, nullptr);
+    messenger = VK_NULL_HANDLE;
+    WATCHED(vkDestroyInstance)(instance, nullptr);
+}
+
+void get_properties(VkPhysicalDevice physical, VkPhysicalDeviceProperties* properties) {
+    REAL(vkGetPhysicalDeviceProperties)(physical, properties);
+    const auto say = [](uint32_t& truth, uint32_t setting) { truth = setting ? setting : truth; };
+    VkPhysicalDeviceLimits& limits = properties->limits;
+    say(properties->vendorID, self.settings.vendor);
+    say(limits.maxImageDimension3D, self.settings.max_image_dim3d);
+    say(limits.maxComputeWorkGroupInvocations, self.settings.max_invocations);
+    for (int i = 0; i < 3; ++i) say(limits.maxComputeWorkGroupSize[i], self.settings.max_group_size[i]);
+}
+
+void get_features(VkPhysicalDevice physical, VkPhysicalDeviceFeatures2* features) {
+    REAL(vkGetPhysicalDeviceFeatures2)(physical, features);           // the library exports it by this name only
+}
+
+VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* info, const VkAllocationCallbacks*,
+                         VkDeviceMemory* memory) {
+    if (info->allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+    if (const VkResult result = WATCHED(vkAllocateMemory)(device, info, nullptr, memory)) return result;
+    void* bytes = nullptr;
+    if (REAL(vkMapMemory)(device, *memory, 0, VK_WHOLE_SIZE, 0, &bytes) == VK_SUCCESS) {
+        std::memset(bytes, 0xff, info->allocationSize);
+        REAL(vkUnmapMemory)(device, *memory);
+    }
+    return VK_SUCCESS;
+}
+
+VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count, const VkComputePipelineCreateInfo* info,
+                          const VkAllocationCallbacks*, VkPipeline* made) {
+    if (self.settings.on_pipeline)
+        self.settings.on_pipeline(static_cast<const uint32_t*>(info->stage.pSpecializationInfo->pData));
+    return WATCHED(vkCreateComputePipelines)(device, cache, count, info, nullptr, made);
+}
+
+PFN_vkVoidFunction get_device_function(VkDevice, const char* name);
+
+// The first entry of a name counts.
+PFN_vkVoidFunction find(std::string_view name) {
+#define ENTRY(name, function) {#name, reinterpret_cast<PFN_vkVoidFunction>(function)},
+#define PASSED_ON(name) ENTRY(name, &WATCHED(name))
+    static const std::map<std::string_view, PFN_vkVoidFunction> functions = {
+        ENTRY(vkCreateInstance, create_instance)
+        ENTRY(vkDestroyInstance, destroy_instance)
+        ENTRY(vkGetDeviceProcAddr, get_device_function)
+        ENTRY(vkGetPhysicalDeviceProperties, get_properties)
+        ENTRY(vkGetPhysicalDeviceFeatures2KHR, get_features)
+        ENTRY(vkAllocateMemory, allocate_memory)
+        ENTRY(vkCreateComputePipelines, create_pipelines)
+        TARN_VK_GLOBAL_FUNCTIONS(PASSED_ON) TARN_VK_INSTANCE_FUNCTIONS(PASSED_ON) TARN_VK_DEVICE_FUNCTIONS(PASSED_ON)};
+    const auto found = functions.find(name);
+    return found != functions.end() ? found->second : reinterpret_cast<PFN_vkVoidFunction>(dlsym(loader(), name.data()));
+}
+
+PFN_vkVoidFunction get_device_function(VkDevice, const char* name) { return find(name); }
+}
+
+// On a machine without Vulkan it has no functions.
+extern "C" __attribute__((visibility("default"))) PFN_vkVoidFunction vkGetInstanceProcAddr(VkInstance, const char* name) {
+    return loader() ? find(name) : nullptr;
+}

@@ -1,0 +1,30 @@
+// The libvulkan.so that tests and benchmarks find: it passes every call on to the machine's own library, and watches.
+//
+//     vulkan_stand_in.settings = {.vendor = 0x13B5};         // while no net is attached
+//     vulkan_stand_in.fail_after(3);
+//
+// New device memory is full of NaN. Most tests want support/test_gpu.h.
+#pragma once
+#include <atomic>
+#include <cstdint>
+
+struct VulkanStandIn {
+    // What the device says of itself; 0: the truth.
+    struct Settings {
+        uint32_t vendor = 0;
+        uint32_t max_image_dim3d = 0;
+        uint32_t max_invocations = 0, max_group_size[3] = {};
+        bool validates = true;                            // with the validation layer, but never under a sanitizer
+        void (*on_pipeline)(const uint32_t* constants) = nullptr;
+    } settings;
+
+    std::atomic<int> calls;                               // of the functions that can fail
+    std::atomic<int> failing_call;
+    std::atomic<int> objects, creations, submissions;     // objects: those alive
+    std::atomic<int> errors;                              // that the validation layer has printed
+
+    void fail_after(int good_calls) { failing_call = calls + good_calls + 1; }
+    bool has_failed() const { return calls >= failing_call; }
+};
+
+extern __attribute__((visibility("default"))) VulkanStandIn vulkan_stand_in;

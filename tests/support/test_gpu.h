@@ -1,0 +1,39 @@
+// The Vulkan device as a test sees it. While one of these lives, nets run in its mode; at its end, the test fails if
+// the validation layer has complained, or if anything is left on the device.
+//
+//     NEEDS_VULKAN();
+//     for (const uint32_t vendor : both_modes) {
+//         const TestGpu gpu({.vendor = vendor});
+#pragma once
+#include <gtest/gtest.h>
+
+#include "stand_ins/vulkan.h"
+
+// The emulated phone has no driver: that for its processor doesn't run in the emulator.
+#ifdef __x86_64__
+constexpr bool has_vulkan = true;
+#else
+constexpr bool has_vulkan = false;
+#endif
+#define NEEDS_VULKAN() \
+    if (!has_vulkan) GTEST_SKIP() << "no Vulkan driver for this processor"
+
+constexpr uint32_t with_images = 0, with_buffers = 0x13B5;            // vendors
+constexpr uint32_t both_modes[] = {with_images, with_buffers};
+
+class TestGpu {
+public:
+    explicit TestGpu(const VulkanStandIn::Settings& settings = {})
+        : trace(__FILE__, __LINE__, settings.vendor == with_buffers ? "with buffers" : "with images") {
+        vulkan_stand_in.settings = settings;
+    }
+    ~TestGpu() {
+        EXPECT_EQ(vulkan_stand_in.errors.exchange(0), 0) << "errors of the validation layer";
+        EXPECT_EQ(vulkan_stand_in.objects.exchange(0), 0) << "objects left on the device";
+        vulkan_stand_in.settings = {};
+        vulkan_stand_in.failing_call = 0;
+    }
+
+private:
+    testing::ScopedTrace trace;
+};
