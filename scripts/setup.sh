@@ -1,17 +1,16 @@
 #!/bin/sh
 # Installs what building and testing need on Debian 12; does nothing when nothing is missing.
 #
-#     scripts/setup.sh            # for this machine
-#     scripts/setup.sh clang      # also the phone's compiler
+#     scripts/setup.sh            # for this machine; the phone's compiler checks the OpenCL sources
 #     scripts/setup.sh arm64      # also the cross compiler, the phone's libraries and the emulator
 set -eu
 
 packages="ccache cmake g++ git googletest ninja-build
     libopencv-core-dev libopencv-imgproc-dev libopencv-video-dev
+    ocl-icd-opencl-dev pocl-opencl-icd oclgrind clang-19
     glslang-tools libvulkan-dev mesa-vulkan-drivers vulkan-validationlayers"
-[ "${1:-}" != clang ] || packages="$packages clang-19"
 if [ "${1:-}" = arm64 ]; then
-    packages="$packages clang-19 libc++-19-dev g++-aarch64-linux-gnu qemu-user
+    packages="$packages libc++-19-dev g++-aarch64-linux-gnu qemu-user
         libopencv-core-dev:arm64 libopencv-imgproc-dev:arm64 libopencv-video-dev:arm64"
 fi
 

@@ -1,5 +1,7 @@
 #include "engine/backend.h"
 
+#include "engine/opencl/device.h"
+
 const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
     switch (TarnBackendId(backend)) {
     case TarnBackendId::cpu: return &cpu_runtime_table;
@@ -12,6 +14,7 @@ const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
 const TarnDeviceTable* tarn_backend_device_table(uint32_t backend) {
     switch (TarnBackendId(backend)) {
     case TarnBackendId::cpu: return &cpu_device_table;
+    case TarnBackendId::opencl: return &opencl_device_table;
     case TarnBackendId::vulkan: return &vulkan_device_table;
     default: return nullptr;
     }

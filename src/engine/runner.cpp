@@ -6,6 +6,7 @@
 
 #include "engine/arena.h"
 #include "engine/backend.h"
+#include "engine/external.h"
 
 namespace {
 template <class Visit> int each_owned_tensor(TarnNet* net, Visit&& visit) {
@@ -173,11 +174,8 @@ int tarn_net_device_finalize(TarnNet* net) {
 
 int tarn_net_set_external_flag(TarnNet* net, int32_t on) {
     if (!may_extend(net, 1) || !net->external) return tarn_unsupported;
-    std::byte* const word = static_cast<std::byte*>(net->external) + 56;
-    uint32_t flags;
-    std::memcpy(&flags, word, sizeof flags);
-    flags = (flags & ~1u) | (on == 0);
-    std::memcpy(word, &flags, sizeof flags);
+    TarnExternal& object = *static_cast<TarnExternal*>(net->external);
+    object.flags = (object.flags & ~TarnExternal::takes_statistics) | (on ? 0 : TarnExternal::takes_statistics);
     return 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "common/check.h"
 #include "engine/cpu_plan.h"
+#include "engine/opencl/net_state.h"
 #include "engine/vulkan/pool.h"
 #include "ops/frame/record_ids.h"
 #include "ops/operators.h"
@@ -162,6 +163,7 @@ TarnOpRegistry fill_registry() {
     };
     add(op_desc_generic.record);
     add(cpu_net_state.record);
+    add(tarn_cl_net_state.record);
     add(vk_net_state.record);
     for (const Operator* op : operators) {
         add(op->type->record);
