@@ -21,3 +21,13 @@ static_assert(tarn_float_to_half(65519.99f) == 0x7bff && tarn_float_to_half(6552
 static_assert(tarn_float_to_half(0x1p-25f) == 0 && tarn_float_to_half(0x1.8p-24f) == 2 &&
               tarn_float_to_half(0x1.4p-23f) == 2);
 static_assert(tarn_float_to_half(0x1.ff8p-15f) == 0x03ff && tarn_float_to_half(0x1.ffcp-15f) == 0x0400);
+
+// Exact.
+constexpr float half_to_float(uint16_t half) {
+    const uint32_t sign = uint32_t(half & 0x8000) << 16, size = half & 0x7fff;
+    const uint32_t bits = size >= 0x7c00   ? 0x7f800000 | size << 13                          // infinity, NaN
+                          : size >= 0x0400 ? (size << 13) + (112u << 23)
+                                           : std::bit_cast<uint32_t>(float(size) * 0x1p-24f);
+    return std::bit_cast<float>(sign | bits);
+}
+static_assert(half_to_float(0xc000) == -2 && half_to_float(0x7bff) == 65504 && half_to_float(1) == 0x1p-24f);

@@ -21,8 +21,12 @@ constexpr uint32_t element_size(TarnDataType type) { return uint32_t(type) & 15;
 
 enum class TarnBackendId : uint32_t { none = 0, cpu = 2, opencl = 3, hexagon = 4, vpu = 6, vulkan = 13 };
 
-// How a tensor's elements follow one another; other codes belong to camera images.
-enum class TarnLayout : uint32_t { nchw = 0, plain = 2, nhwc = 4, ncdhw = 18, ndhwc = 19 };
+// How a tensor's elements follow one another. Packed weights have further codes.
+enum class TarnLayout : uint32_t {
+    nchw = 0, plain = 2, nhwc = 4, ncdhw = 18, ndhwc = 19,
+    nv21 = 16, nv12 = 17, yv12 = 23, i420 = 24, i422 = 25, yuyv = 26, uyvy = 46,        // a camera's image, and
+    y_plane = 39, u_plane = 40, v_plane = 41, uv_plane = 42, vu_plane = 43,             // its planes one by one
+};
 
 // What the engine's functions return, unless they say otherwise.
 enum TarnStatus : int {

@@ -88,13 +88,15 @@ int tarn_net_clear_host_data(TarnNet* net) {
     return 0;
 }
 
+int tarn_layer_generate_op_env(TarnDevice* device, TarnNet* net, uint32_t layer) {
+    const int status = device->table->choose_kernel(device, net, layer);
+    const TarnOpTypeDescriptor* const type = tarn_op_type(net, layer);
+    if (status) std::printf("Generate OpEnv for Op Type : %d failed!\n", type ? int(type->op_type) : -1);
+    return status;
+}
+
 int tarn_net_generate_op_envs(TarnNet* net) {
-    return each_layer(net, [&](uint32_t layer) {
-        const int status = device_table(net).choose_kernel(net->device, net, layer);
-        const TarnOpTypeDescriptor* const type = tarn_op_type(net, layer);
-        if (status) std::printf("Generate OpEnv for Op Type : %d failed!\n", type ? int(type->op_type) : -1);
-        return status;
-    });
+    return each_layer(net, [&](uint32_t layer) { return tarn_layer_generate_op_env(net->device, net, layer); });
 }
 
 int tarn_net_state_visit_tensors(TarnNet* net) {

@@ -24,6 +24,7 @@ int tarn_net_clear_host_data(TarnNet* net);
 
 // Building a net in memory, and taking it apart.
 int tarn_net_generate_op_envs(TarnNet* net);                    // a kernel for every layer
+int tarn_layer_generate_op_env(TarnDevice* device, TarnNet* net, uint32_t layer);
 int tarn_net_state_visit_tensors(TarnNet* net);
 int tarn_net_free_all(TarnNet* net);
 

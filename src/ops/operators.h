@@ -4,7 +4,7 @@
 
 namespace ops {
 // edges/
-extern const Operator op_input, op_output, op_layout_export, op_subnet;
+extern const Operator op_input, op_output, op_layout_export, op_layout_convert, op_subnet;
 // convolution/
 extern const Operator op_convolution, op_deconvolution, op_conv3d;
 // windows/

@@ -77,6 +77,7 @@ constexpr const Operator* operators[] = {
     &op_subnet,                     // 64
     &op_pooling3d,                  // 65
     &op_layout_export,              // 66
+    &op_layout_convert,             // 67
     &op_pad,                        // 68
     &op_crop,                       // 69
     &op_cast,                       // 70

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "ai/npu_client.h"
+#include "ops/convolution/convolution.h"
 #include "ops/open_net.h"
 
 TEST(DenoiseNetwork, TheEngineAgreesWithTheNeuralUnit) {
@@ -10,10 +11,10 @@ TEST(DenoiseNetwork, TheEngineAgreesWithTheNeuralUnit) {
     const Network network = denoise_network(height, width);
 
     NetBuilder b;
-    NetBuilder::Tensor x = b.input({1, network.layers[0].in, height, width});
+    Tensor x = b.input({1, network.layers[0].in, height, width});
     int pad = int(network.layers.size());
-    for (const Convolution& layer : network.layers) {
-        x = b.conv(x, {.kernel = 3, .pad = pad, .border = BorderMode::replicate,
+    for (const ::Convolution& layer : network.layers) {
+        x = conv(b, x, {.kernel = 3, .pad = pad, .border = BorderMode::replicate,
                        .act = layer.relu ? Act::relu : Act::none}, layer.weights, layer.bias);
         pad = 0;
     }

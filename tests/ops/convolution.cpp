@@ -19,7 +19,7 @@ void expect_plain(const Case& c, int items = 1) {
     Plain x({items, c.channels, c.height, c.width});
     x.data = whole_numbers(x.data.size(), 3);
     NetBuilder b;
-    const auto y = b.conv(b.input(x.shape), o, w, bias);
+    const auto y = conv(b, b.input(x.shape), o, w, bias);
     b.output(y);
     OpenNet opened(b.finish(Backend::cpu));
     EXPECT_EQ(opened.run({x.data}), plain_conv(x, b.shape(y), o, w, bias).data)

@@ -3,21 +3,26 @@
 #include "engine/cpu_plan.h"
 #include "engine/partial_run.h"
 #include "engine/runner.h"
-#include "platform/memory.h"
 #include "open_net.h"
+#include "ops/convolution/convolution.h"
+#include "ops/elements/elements.h"
+#include "ops/movement/movement.h"
+#include "ops/normalisation/normalisation.h"
+#include "ops/windows/windows.h"
+#include "platform/memory.h"
 
 namespace {
 // Two inputs, three outputs, a branch, scratch of several sizes: enough for memory to be shared.
 struct TestNet {
     TestNet() {
         const auto x = b.input({1, 3, 20, 24}), y = b.input({1, 4, 10, 12});
-        const auto a = b.conv(x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1),
+        const auto a = conv(b, x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1),
                               fractions(4, 2));
-        const auto sum = b.eltwise({a, y}, Combine::sum);
-        const auto wide = b.deconv(sum, {.kernel = 2, .stride = 2}, fractions(4 * 6 * 4, 3));
-        b.output(b.softmax(b.concat({wide, b.resize_bilinear(sum, {20, 24}, Samples::at_corners)})));
-        b.output(b.pool(a, {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up}));
-        b.output(b.conv(y, {.kernel = 1}, fractions(8, 4)));
+        const auto sum = eltwise(b, {a, y}, Combine::sum);
+        const auto wide = deconv(b, sum, {.kernel = 2, .stride = 2}, fractions(4 * 6 * 4, 3));
+        b.output(softmax(b, concat(b, {wide, resize_bilinear(b, sum, {20, 24}, Samples::at_corners)})));
+        b.output(pool(b, a, {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up}));
+        b.output(conv(b, y, {.kernel = 1}, fractions(8, 4)));
         model = b.finish(Backend::cpu);
         inputs = {fractions(3 * 20 * 24, 5), fractions(4 * 10 * 12, 6)};
     }
@@ -82,7 +87,7 @@ TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
 TEST(Model, MayHaveThousandsOfLayers) {
     NetBuilder b;
     auto x = b.input({1, 1, 1, 4});
-    for (int i = 0; i < 3000; ++i) x = b.scale(x, std::vector<float>{i % 2 ? 0.5f : 2.0f});
+    for (int i = 0; i < 3000; ++i) x = scale(b, x, std::vector<float>{i % 2 ? 0.5f : 2.0f});
     b.output(x);
     OpenNet opened(b.finish(Backend::cpu));
     EXPECT_EQ(opened.run({{1, 2, 3, 4}}), (std::vector<float>{1, 2, 3, 4}));
@@ -119,8 +124,8 @@ TEST(Model, StepsAndPartsEqualTheWholeRun) {
     // Shapes that changed under one plan reach the layers of the next.
     NetBuilder b;
     const auto x = b.input({1, 1, 8, 8});
-    b.output(b.scale(x, std::vector<float>{2}));
-    b.output(b.conv(x, {.kernel = 3}, std::vector<float>(9, 1)));
+    b.output(scale(b, x, std::vector<float>{2}));
+    b.output(conv(b, x, {.kernel = 3}, std::vector<float>(9, 1)));
     OpenNet two(b.finish(Backend::cpu));
     std::vector<float> ones(64, 1), result(64, -1);
     const uint32_t first = 0, second = 1;
@@ -199,7 +204,7 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     EXPECT_EQ(run_all(opened, net), whole);
 
     NetBuilder simple;                                          // every layer would take the new shape, but there's no room
-    simple.output(simple.scale(simple.input({1, 2, 16, 16}), std::vector<float>{1, 2}));
+    simple.output(scale(simple, simple.input({1, 2, 16, 16}), std::vector<float>{1, 2}));
     OpenNet full(simple.finish(Backend::cpu));
     full.run({whole_numbers(1000, 2)});
     const int32_t taller[] = {1, 2, 17, 16}, dims[] = {1, 2, 5, 7};
@@ -208,11 +213,11 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     EXPECT_TRUE(full.guards_intact());
 
     NetBuilder b;
-    b.output(b.conv(b.input({1, 2, 16, 16}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
+    b.output(conv(b, b.input({1, 2, 16, 16}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
     OpenNet small(b.finish(Backend::cpu));
     Tarn_Net_SetInputShape(small.net, 0, dims);
     NetBuilder c;
-    c.output(c.conv(c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
+    c.output(conv(c, c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
     OpenNet exact(c.finish(Backend::cpu));
     EXPECT_EQ(small.run({whole_numbers(70, 2)}), exact.run({whole_numbers(70, 2)}));
 }
@@ -378,7 +383,7 @@ TEST(Model, AFailedCreationHoldsNothing) {
 
 TEST(Model, ItsEdgesTakeAndTellShapes) {
     NetBuilder b;
-    b.output(b.scale(b.input({1, 3, 8, 4}), std::vector<float>{1, 2, 3}));
+    b.output(scale(b, b.input({1, 3, 8, 4}), std::vector<float>{1, 2, 3}));
     OpenNet opened(b.finish(Backend::cpu));
     opened.run({std::vector<float>(96)});
     TarnNet* const n = opened.net;
@@ -406,7 +411,7 @@ TEST(Model, ItsEdgesTakeAndTellShapes) {
 
 TEST(Model, TakesAndGivesTheCallersLayout) {
     NetBuilder b;
-    b.output(b.scale(b.input({2, 3, 3, 5}), std::vector<float>{1, 2, 4}, std::vector<float>{0, 0.5f, -100}));
+    b.output(scale(b, b.input({2, 3, 3, 5}), std::vector<float>{1, 2, 4}, std::vector<float>{0, 0.5f, -100}));
     OpenNet opened(b.finish(Backend::cpu));
     // Bytes, channels last, rows of 5 · 4 elements.
     std::vector<uint8_t> pixels(2 * 3 * 20);
@@ -437,7 +442,7 @@ TEST(Model, TakesAndGivesTheCallersLayout) {
 
     // A buffer that is laid out like the tensor is used in place, and forgotten afterwards.
     NetBuilder c;
-    c.output(c.scale(c.input({1, 1, 2, 4}), std::vector<float>{3}));
+    c.output(scale(c, c.input({1, 1, 2, 4}), std::vector<float>{3}));
     OpenNet in_place(c.finish(Backend::cpu));
     auto gone = std::make_unique<std::vector<float>>(whole_numbers(8, 1));
     in_place.run({*gone});
@@ -482,7 +487,7 @@ TEST(Model, TakesAndGivesVolumes) {
 TEST(Model, ScalarsChangeALayerWhileTheNetLives) {
     NetBuilder b;
     const auto x = b.input({1, 4, 1, 4});
-    b.output(b.shuffle_channel(x, 1));
+    b.output(shuffle_channel(b, x, 1));
     OpenNet opened(b.finish(Backend::cpu));
     TarnNet* const n = opened.net;
     const uint32_t groups = entries(n, n->layers)[0] + 32, two = 2, seven = 7;

@@ -6,10 +6,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 #include <vector>
 
 #include "engine/engine.h"
+#include "numbers.h"
 #include "ops/net_builder.h"
 
 using namespace ops;
@@ -20,7 +20,7 @@ public:
     explicit OpenNet(const Blobs& model, size_t shift = 0)
         : weights(model.weights), block(model.graph.size() + shift), shift(shift) {
         std::copy(model.graph.begin(), model.graph.end(), block.begin() + ptrdiff_t(shift));
-        workspace.assign(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)) + 2 * guard, std::byte{0xa5});
+        workspace.assign(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)) + 2 * guard, unwritten);
         open();
     }
     ~OpenNet() {
@@ -56,7 +56,7 @@ public:
     }
 
     bool guards_intact() const {
-        const auto intact = [](std::byte b) { return b == std::byte{0xa5}; };
+        const auto intact = [](std::byte b) { return b == unwritten; };
         return std::all_of(workspace.begin(), workspace.begin() + guard, intact) &&
                std::all_of(workspace.end() - guard, workspace.end(), intact);
     }
@@ -67,20 +67,7 @@ public:
 
 private:
     static constexpr ptrdiff_t guard = 4096;
+    static constexpr std::byte unwritten{0xff};       // as a float or a half: NaN, which spoils every sum that reads it
     std::vector<std::byte> block, workspace;
     size_t shift;
 };
-
-// Small whole numbers, so that sums are exact in any order.
-inline std::vector<float> whole_numbers(size_t count, unsigned seed) {
-    std::mt19937 random(seed);
-    std::vector<float> values(count);
-    for (float& v : values) v = float(int(random() % 7) - 3);
-    return values;
-}
-inline std::vector<float> fractions(size_t count, unsigned seed) {
-    std::mt19937 random(seed);
-    std::vector<float> values(count);
-    for (float& v : values) v = float(random() % 2001) / 1000 - 1;
-    return values;
-}

@@ -3,38 +3,41 @@
 #include <cmath>
 #include <vector>
 
-#include "ops/net_builder.h"
+#include "ops/convolution/convolution.h"
+#include "ops/windows/windows.h"
 
 using namespace ops;
 
 struct Plain {
-    NetBuilder::Shape shape;
-    std::vector<float> data;
+    Shape shape;
+    std::vector<float> data;          // N, C, D, H, W
 
-    Plain(NetBuilder::Shape shape)
-        : shape(shape), data(size_t(shape[0]) * size_t(shape[1]) * size_t(shape[2]) * size_t(shape[3])) {}
-    float& operator()(int n, int c, int y, int x) {
-        return data[size_t(((n * shape[1] + c) * shape[2] + y) * shape[3] + x)];
+    Plain(Shape shape) : shape(shape), data(shape.elements()) {}
+    float& operator()(int n, int c, int y, int x, int z = 0) {
+        return data[size_t((((n * shape.c + c) * shape.d + z) * shape.h + y) * shape.w + x)];
     }
-    float operator()(int n, int c, int y, int x) const { return const_cast<Plain&>(*this)(n, c, y, x); }
-    bool has(int y, int x) const { return y >= 0 && y < shape[2] && x >= 0 && x < shape[3]; }
+    float operator()(int n, int c, int y, int x, int z = 0) const { return const_cast<Plain&>(*this)(n, c, y, x, z); }
+    bool has(int y, int x) const { return y >= 0 && y < shape.h && x >= 0 && x < shape.w; }
 
-    // Writes value(n, c, y, x) everywhere.
+    // Writes value(n, c, y, x), or value(n, c, y, x, z), everywhere.
     template <class Value> Plain& fill(Value&& value) {
-        for (int n = 0; n < shape[0]; ++n)
-            for (int c = 0; c < shape[1]; ++c)
-                for (int y = 0; y < shape[2]; ++y)
-                    for (int x = 0; x < shape[3]; ++x) (*this)(n, c, y, x) = float(value(n, c, y, x));
+        for (size_t i = 0; i < data.size(); ++i) {
+            const int row = int(i) / shape.w, plane = row / shape.h, channel = plane / shape.d;
+            const int n = channel / shape.c, c = channel % shape.c, y = row % shape.h, x = int(i) % shape.w;
+            if constexpr (requires { value(n, c, y, x); }) data[i] = float(value(n, c, y, x));
+            else data[i] = float(value(n, c, y, x, plane % shape.d));
+        }
         return *this;
     }
 };
 
 inline double activated(double v, Act act, double slope) {
-    return act == Act::none || (v > 0 && (act != Act::relu6 || v < 6)) ? v : act == Act::prelu ? v * slope : v > 6 ? 6 : 0;
+    if (act == Act::none) return v;
+    return v < 0 ? (act == Act::prelu ? v * slope : 0) : act == Act::relu6 && v > 6 ? 6 : v;
 }
 
-inline Plain plain_conv(const Plain& in, NetBuilder::Shape out, const ConvOptions& o, NetBuilder::Floats w,
-                        NetBuilder::Floats bias) {
+inline Plain plain_conv(const Plain& in, Shape out, const ConvOptions& o, Floats w,
+                        Floats bias) {
     const int inputs = in.shape[1] / o.groups, outputs = out[1] / o.groups;
     return Plain(out).fill([&](int n, int c, int y, int x) {
         double sum = bias.empty() ? 0 : bias[size_t(c)];
@@ -50,8 +53,8 @@ inline Plain plain_conv(const Plain& in, NetBuilder::Shape out, const ConvOption
     });
 }
 
-inline Plain plain_deconv(const Plain& in, NetBuilder::Shape out, const DeconvOptions& o, NetBuilder::Floats w,
-                          NetBuilder::Floats bias) {
+inline Plain plain_deconv(const Plain& in, Shape out, const DeconvOptions& o, Floats w,
+                          Floats bias) {
     const int inputs = in.shape[1] / o.groups, outputs = out[1] / o.groups;
     Plain result(out);
     result.fill([&](int, int c, int, int) { return bias.empty() ? 0 : bias[size_t(c)]; });
@@ -74,10 +77,8 @@ inline Plain plain_deconv(const Plain& in, NetBuilder::Shape out, const DeconvOp
     });
 }
 
-// `pads`: the declared ones that a mean counts, too.
-inline Plain plain_pool(const Plain& in, NetBuilder::Shape out, const PoolOptions& o) {
+inline Plain plain_pool(const Plain& in, Shape out, const PoolOptions& o) {
     const Extent window = o.whole_plane ? Extent{in.shape[2], in.shape[3]} : o.window;
-    const bool ninth = window.h == 3 && window.w == 3 && o.stride.h == 1 && o.stride.w == 1;
     return Plain(out).fill([&](int n, int c, int y, int x) {
         double largest = -1e30, sum = 0;
         int count = 0;
@@ -90,6 +91,6 @@ inline Plain plain_pool(const Plain& in, NetBuilder::Shape out, const PoolOption
                 largest = std::max<double>(largest, in(n, c, row, column));
                 sum += in(n, c, row, column);
             }
-        return o.kind == PoolKind::max ? largest : sum / (ninth ? 9 : count);
+        return o.kind == PoolKind::max ? largest : sum / count;
     });
 }

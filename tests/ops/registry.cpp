@@ -65,7 +65,7 @@ TEST(Registry, ALayerGetsOneKernelAndAlignedOutputs) {
         {op_input, DataType::f32, TarnLayout::ncdhw, 0, 4, 4},
         {op_depth_to_space, DataType::u8, TarnLayout::nchw, 1, 3, 8},        // floats only
         {op_convolution, DataType::f32, TarnLayout::ncdhw, 1, 4, 4},
-        {op_layout_export, DataType::f32, TarnLayout::nchw, 1, 1, 1},        // has a type, but no kernel yet
+        {op_layout_export, DataType::f32, TarnLayout::nchw, 0, 1, 1},        // keeps those of the model
     };
     for (const Choice& choice : choices) {
         const uint32_t layer = layer_on(choice.op, choice.type, choice.layout);
@@ -81,12 +81,12 @@ TEST(Registry, ExportedLayoutsMayHaveMargins) {
     NetBuilder b;
     const auto x = b.input({1, 3, 16, 8});
     const auto export_with = [&](uint32_t mode) {
-        return b.shape(b.add_layer(*op_layout_export.type, {&x, 1}, {}, 1, [&](void* layer) {
+        return b.shape(b.add_layer(op_layout_export, {{x}}, [&](void* layer) {
             const uint8_t margins[] = {1, 1, 2, 2};
             std::memcpy(static_cast<std::byte*>(layer) + 36, &mode, 4);
             std::memcpy(static_cast<std::byte*>(layer) + 40, margins, 4);
         })[0]);
     };
-    EXPECT_EQ(export_with(4), (NetBuilder::Shape{1, 3, 18, 12}));
-    EXPECT_EQ(export_with(0), (NetBuilder::Shape{1, 3, 16, 8}));
+    EXPECT_EQ(export_with(4), (Shape{1, 3, 18, 12}));
+    EXPECT_EQ(export_with(0), (Shape{1, 3, 16, 8}));
 }

@@ -43,6 +43,7 @@ struct Region {
     size_t samples, taps;
 };
 constexpr size_t region_budget = 256 << 10;   // bytes
+constexpr int narrowest_region = 96;          // outputs; a region of one row and this width isn't halved again
 
 template <class T> Region plan(const Convolution<T>& c, const Staged& down, const Staged& across) {
     Region r = {c.rows.out, c.columns.out, c.depthwise ? 1 : c.in_channels, 0, 0, 0, 0, 0};
@@ -51,7 +52,7 @@ template <class T> Region plan(const Convolution<T>& c, const Staged& down, cons
                size_t(across.phases * across.samples(r.columns));
     };
     while (r.rows > 1 && bytes() > region_budget) r.rows = (r.rows + 1) / 2;
-    while (r.columns > 96 && bytes() > region_budget) r.columns = (r.columns + 1) / 2;
+    while (r.columns > narrowest_region && bytes() > region_budget) r.columns = (r.columns + 1) / 2;
     r.row = across.phases * across.samples(r.columns);
     r.phase_row = r.row * down.samples(r.rows);
     r.plane = r.phase_row * down.phases;
@@ -324,9 +325,21 @@ template <class T> void run_depthwise(const Job<T>& job, int channel, bool joine
 }
 }
 
+// Regions are halved until they fit, so a smaller input may get a larger one; and pads decide on the phases. This is
+// the most that either can come to.
 template <class T> size_t staging_bytes(const Convolution<T>& c) {
-    const Region r = plan(c, Staged(c.rows), Staged(c.columns));
-    return align16(r.taps * sizeof(int32_t)) + align16(r.samples * sizeof(T));
+    const auto samples = [](const Axis& a, int outputs) {
+        const size_t stride = size_t(a.stride), reach = size_t(std::max(a.taps - 1, 0)) * size_t(std::abs(a.spacing));
+        return stride * (size_t(outputs) + (reach + stride - 1) / stride);
+    };
+    const size_t channels = c.depthwise ? 1 : size_t(c.in_channels);
+    const auto bytes = [&](int rows, int columns) {
+        return sizeof(T) * channels * samples(c.rows, rows) * samples(c.columns, columns);
+    };
+    const size_t smallest = bytes(1, std::min(c.columns.out, narrowest_region));
+    const size_t copy = std::min(bytes(c.rows.out, c.columns.out), std::max(region_budget, smallest));
+    return align16(channels * size_t(c.rows.taps) * size_t(c.columns.taps) * sizeof(int32_t)) +
+           align16(copy + row_vectors<T> * sizeof(Vector<T>));
 }
 
 template <class T> void convolve(const Convolution<T>& c, void* staging) {

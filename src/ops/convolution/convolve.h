@@ -43,6 +43,7 @@ inline Axis axis(int in, int out, int window, int stride, int dilation, int pad)
     return {in, out, window, out > 1 ? stride : 1, dilation, -pad};       // a single output makes no stride
 }
 
+// Enough for this convolution, and for every one that differs in fewer outputs or other pads.
 template <class T> size_t staging_bytes(const Convolution<T>& c);
 template <class T> void convolve(const Convolution<T>& c, void* staging);
 }

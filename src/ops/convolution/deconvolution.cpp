@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <numeric>
 
+#include "ops/convolution/convolution.h"
 #include "ops/convolution/layer.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/window.h"
-#include "ops/net_builder.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -77,12 +78,14 @@ void run(const TarnDeconvKernelArgs* args, const ConvWindow& w) {
 constexpr ConvWindow square(int kernel, int stride) { return {kernel, kernel, stride, stride, 1, 1}; }
 }
 
+// For a phase with as many outputs and taps as any can have, wherever the crop begins.
 size_t deconv_scratch_bytes(const TarnDeconvKernelArgs& a, const ConvWindow& w) {
-    size_t most = 0;
-    each_phase(a, w, [&](const Phase& down, const Phase& across) {
-        most = std::max(most, weight_bytes(a, down, across) + staging_bytes(convolution(a, w, down, across, nullptr)));
-    });
-    return most;
+    const auto largest = [](int in, int out, int window, int stride, int dilation) {
+        return phase(0, in, out, window, stride, dilation, 0);
+    };
+    const Phase down = largest(a.in_h, a.out_h, w.kernel_h, w.stride_h, w.dilation_h),
+                across = largest(a.in_w, a.out_w, w.kernel_w, w.stride_w, w.dilation_w);
+    return weight_bytes(a, down, across) + staging_bytes(convolution(a, w, down, across, nullptr));
 }
 
 void deconv_k2s2_f32(const TarnDeconvKernelArgs* args) { run(args, square(2, 2)); }
@@ -179,7 +182,7 @@ int shape(TarnNet* net, uint32_t offset) {
 }
 
 // For the first item, with all groups.
-TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const Planes& in, const Planes& out) {
+TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const ViewOf<float>& in, const ViewOf<float>& out) {
     auto args = plane_arguments<TarnDeconvKernelArgs>(in, out);
     args.crop_top = l.pad_top, args.crop_left = l.pad_left;
     return args;
@@ -187,7 +190,7 @@ TarnDeconvKernelArgs arguments(const DeconvolutionLayer& l, const Planes& in, co
 
 uint64_t scratch(TarnNet* net, uint32_t offset) {
     const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
-    const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
     if (!is_sound(l, in, out)) return 0;
     TarnDeconvKernelArgs group = arguments(l, in, out);
     group.in_c /= l.group, group.out_c /= l.group;
@@ -201,28 +204,26 @@ constexpr auto cpu_deconv_reshape = reshape_within_plan<TarnDeconvState>;
 
 int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
-    const TarnTensor& x = input(net, offset);
-    if (x.type != TarnDataType::f32) return tarn_unsupported;
-    const Planes in = planes(x), out = planes(output(net, offset));
-    if (!in.data || !out.data) return tarn_no_data;
-    if (in.items != out.items || !is_sound(l, in, out)) return tarn_bad_argument;
+    if (const int status = check_floats(net, offset)) return status;
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
+    if (in.shape.n != out.shape.n || !is_sound(l, in, out)) return tarn_bad_argument;
 
     TarnDeconvKernelArgs item = arguments(l, in, out);
-    const int taps = l.kernel_h * l.kernel_w, inputs = in.channels / l.group, outputs = out.channels / l.group;
-    const int64_t weights = int64_t{out.channels} * inputs * taps;
+    const int taps = l.kernel_h * l.kernel_w, inputs = in.shape.c / l.group, outputs = out.shape.c / l.group;
+    const int64_t weights = int64_t{out.shape.c} * inputs * taps;
     if (input_count(net, offset) == 2) {          // weights of the net's own: group, input, output, and planes with gaps
-        const Planes given = planes(input(net, offset, 1));
-        if (int64_t{given.items} * given.channels * given.samples() != weights || given.samples() != taps)
+        const ViewOf<float> given = view(input(net, offset, 1));
+        if (int64_t{given.shape.n} * given.shape.c * given.samples() != weights || given.samples() != taps)
             return tarn_bad_argument;
-        item.weights = given.data;
-        item.weight_row = int32_t(given.plane);
-        item.weight_channel = int32_t(given.plane) * outputs;
+        item.weights = given.at(0, 0);
+        item.weight_row = int32_t(given.step[dim_c]);
+        item.weight_channel = int32_t(given.step[dim_c]) * outputs;
     } else {
-        item.weights = constant_data(net, offset, 0, weights);
+        item.weights = constant_data<float>(net, offset, 0, weights);
     }
     if (!item.weights) return tarn_bad_argument;
     if (l.bias_term) {
-        item.bias = bias_data(net, offset, out.channels);
+        item.bias = bias_data(net, offset, out.shape.c);
         if (!item.bias) return tarn_bad_argument;
         item.bias_flag = 1;
     }
@@ -233,7 +234,7 @@ int cpu_deconv_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
 
     const auto kernel = std::find_if(std::begin(kernels), std::end(kernels),
                                      [&](const DeconvKernel& k) { return k.window == window(l); });
-    for (int n = 0; n < out.items; ++n) {
+    for (int n = 0; n < out.shape.n; ++n) {
         item.src = in.at(n, 0);
         item.dst = out.at(n, 0);
         if (kernel != std::end(kernels))
@@ -257,24 +258,21 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
 const Operator op_deconvolution = {
     "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
 
-static void describe(void* layer, const DeconvOptions& o, int outputs, bool has_bias) {
-    DeconvolutionLayer& l = *static_cast<DeconvolutionLayer*>(layer);
+static void describe(DeconvolutionLayer& l, const DeconvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);
     l.out_pad_top = uint8_t(o.out_pad.top), l.out_pad_left = uint8_t(o.out_pad.left);
     l.out_pad_bottom = uint8_t(o.out_pad.bottom), l.out_pad_right = uint8_t(o.out_pad.right);
 }
 
-NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {
-    const Constant kernels = window_weights(weights, shape(x)[dim_c] / std::max(1, o.groups), o.kernel);
-    const int outputs = kernels.shape[dim_n];
-    return add_layer(op_desc_deconvolution, {&x, 1}, with_bias(kernels, bias, o.act, o.slopes), 1,
-                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+Tensor deconv(NetBuilder& b, Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {
+    const Constant kernels = window_weights(weights, b.shape(x), o);
+    return b.add<DeconvolutionLayer>(op_deconvolution, {{x}, window_constants(kernels, bias, o)},
+                                     [&](DeconvolutionLayer& l) { describe(l, o, kernels.shape.n, !bias.empty()); });
 }
 
-NetBuilder::Tensor NetBuilder::deconv(Tensor x, const DeconvOptions& o, Tensor weights, Floats bias) {
-    const Tensor inputs[] = {x, weights};
-    const int outputs = shape(weights)[dim_c] * o.groups;          // its planes: input channel, output channel of the group
-    return add_layer(op_desc_deconvolution, inputs, with_bias({}, bias, o.act, o.slopes), 1,
-                     [&](void* layer) { describe(layer, o, outputs, !bias.empty()); })[0];
+Tensor deconv(NetBuilder& b, Tensor x, const DeconvOptions& o, Tensor weights, Floats bias) {
+    const int outputs = b.shape(weights).c * o.groups;            // its planes: input channel, output channel of the group
+    return b.add<DeconvolutionLayer>(op_deconvolution, {{x, weights}, window_constants({Role::weights, {}, {}}, bias, o)},
+                                     [&](DeconvolutionLayer& l) { describe(l, o, outputs, !bias.empty()); });
 }
 }

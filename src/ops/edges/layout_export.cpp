@@ -1,34 +1,63 @@
-// Layout export: hands a tensor on in another layout, with margins around it in one of its modes.
-#include <algorithm>
+// Layout export: hands a tensor on in the form that another engine reads: without gaps, channels last, or as fixed point
+// with pads of zeros. Its output keeps the alignments that the model gives it.
+#include <cstring>
 
-#include "ops/frame/layer.h"
+#include "ops/edges/exchange.h"
+#include "ops/frame/copy.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct LayoutExportLayer {
-    TarnLayer head;
-    uint32_t multiplier = 1;
-    uint32_t mode = 0;
-    uint8_t margin[4] = {};           // top, bottom, left, right, in mode 4
-    uint32_t reserved[6] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(LayoutExportLayer) == 68);
-
-int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
-    if (!input_count(net, offset) || !output_count(net, offset)) return tarn_bad_argument;
-    const LayoutExportLayer& l = *at<LayoutExportLayer>(net, offset);
-    int32_t (&dims)[dimensions] = output(net, offset).dims;
-    std::copy_n(input(net, offset).dims, dimensions, dims);
-    if (l.mode != 4) return tarn_ok;
-    return set_shape(output(net, offset), dims[dim_n], dims[dim_c], int64_t{dims[dim_h]} + l.margin[0] + l.margin[1],
-                     int64_t{dims[dim_w]} + l.margin[2] + l.margin[3]);
-}
+int to_fixed_point(const TarnTensor& x, const TarnTensor& y, float factor) {
+    if ((x.type != DataType::f32 && x.type != DataType::u8) || (y.type != DataType::u8 && y.type != DataType::i32) ||
+        !is_fixed_point_form(y))
+        return tarn_bad_argument;
+    const TensorView in = planar_view(x), out = planar_view(y);
+    std::memset(out.data, 0, storage_bytes(y));
+    if (y.type == DataType::u8) copy(in, out);
+    else if (x.type == DataType::f32) copy_as<float, int32_t>(in, out, [factor](float v) { return to_int(v * factor); });
+    else
+        copy_as<uint8_t, int32_t>(in, out, [zero = int64_t{in.zero_point}, scale = in.scale * factor](uint8_t v) {
+            return to_int(float(v - zero) * scale);
+        });
+    return tarn_ok;
 }
 
-const TarnOpTypeDescriptor op_desc_layout_export = op_type<LayoutExportLayer, 0x263>(66, shape);
-const Operator op_layout_export = {"LayoutExport", &op_desc_layout_export, {}};
+int run(TarnNet* net, uint32_t, uint32_t offset) {
+    const ExchangeLayer& l = *at<ExchangeLayer>(net, offset);
+    const TarnTensor& x = input(net, offset);
+    TarnTensor& y = output(net, offset);
+    const Exchange form = l.form();
+    if (shape_of(x) != shape_of(y)) return tarn_bad_argument;
+    const bool turns = x.layout == TarnLayout::nchw && y.layout == TarnLayout::nhwc;
+    if (form == Exchange::as_it_is) {
+        const bool alike = x.layout == y.layout && has_same_alignments(x, y);
+        if (!alike && !turns) return tarn_bad_argument;
+        y.type = x.type;
+        if (outgrows_plan(y)) return tarn_no_room;
+        if (alike) return hand_over(x, y);
+    } else if (form != Exchange::fixed_point && form != Exchange::channels_last && form != Exchange::dense) {
+        return tarn_bad_argument;
+    }
+    if (!x.host || !y.host) return tarn_no_data;
+    if (form == Exchange::fixed_point) return to_fixed_point(x, y, float(l.factor));
+
+    const bool channels_last = turns && form != Exchange::dense;
+    if (!is_exchanged(x.type)) return channels_last ? tarn_unsupported : tarn_bad_argument;
+    if (y.type != x.type) return tarn_bad_argument;
+    copy(planar_view(x), channels_last ? view(y).interleaved() : view(y).dense());
+    return tarn_ok;
+}
+
+int shape(TarnNet* net, uint32_t offset) { return exchange_shape(net, offset, 1); }
+}
+
+const TarnOpTypeDescriptor op_desc_layout_export = op_type<ExchangeLayer, 0x263>(layout_export_op_type, shape);
+const TarnKernelRecord cpu_kernel_layout_export = cpu_kernel<KernelState<9>, 0x2be>(run);
+const Operator op_layout_export = {
+    "LayoutExport", &op_desc_layout_export, {&cpu_kernel_layout_export, &cpu_kernel_layout_export}};
+
+Tensor layout_export(NetBuilder& b, Tensor x, const ExchangeOptions& options, const Format& format) {
+    return describe_exchange(b, op_layout_export, x, options, format);
+}
 }

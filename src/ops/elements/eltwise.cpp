@@ -3,8 +3,9 @@
 #include <array>
 #include <span>
 
+#include "ops/elements/elements.h"
 #include "ops/frame/activation.h"
-#include "ops/net_builder.h"
+#include "ops/frame/run.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -47,16 +48,16 @@ int shape(TarnNet* net, uint32_t offset) {
 }
 
 struct Operand {
-    Planes x;
+    ViewOf<float> x;
     int repeat;                       // each channel serves so many of the output's
     bool single;                      // one sample for a channel
 };
 
 constexpr uint32_t most_operands = 20;
 
-template <class With> void combine(std::span<const Operand> operands, const Planes& out, With&& with) {
-    for (int n = 0; n < out.items; ++n)
-        for (int c = 0; c < out.channels; ++c) {
+template <class With> void combine(std::span<const Operand> operands, const ViewOf<float>& out, With&& with) {
+    for (int n = 0; n < out.shape.n; ++n)
+        for (int c = 0; c < out.shape.c; ++c) {
             float* const to = out.at(n, c);
             for (const Operand& operand : operands) {
                 const float* const from = operand.x.at(n, c / operand.repeat);
@@ -84,28 +85,26 @@ int cpu_eltwise_run_f32(TarnNet* net, uint32_t offset) {
         operation != Combine::quotient)
         return tarn_unsupported;
     const uint32_t inputs = input_count(net, offset);
-    const Planes out = planes(output(net, offset));
+    const ViewOf<float> out = view(output(net, offset));
     if (operation == Combine::quotient && inputs != 2) return tarn_unsupported;
     if (inputs > most_operands) return tarn_bad_argument;
-    if (!out.data) return tarn_no_data;
 
     std::array<Operand, most_operands> all;
     size_t count = 0;
     for (uint32_t i = 0; i < inputs; ++i) {
-        const Planes x = planes(input(net, offset, i));
-        if (!x.data) return tarn_no_data;
+        const ViewOf<float> x = view(input(net, offset, i));
         // Two tensors may differ in channels: each of the smaller's then serves several neighbours.
         const bool may_repeat = inputs == 2 && (operation == Combine::product || operation == Combine::quotient);
-        const int repeat = x.channels > 0 && out.channels % x.channels == 0 ? out.channels / x.channels : 0;
+        const int repeat = x.shape.c > 0 && out.shape.c % x.shape.c == 0 ? out.shape.c / x.shape.c : 0;
         const bool single = x.samples() == 1 && out.samples() != 1;
-        if (x.items != out.items || !repeat || (repeat > 1 && !may_repeat)) return tarn_bad_argument;
-        if (!single && (x.rows != out.rows || x.columns != out.columns)) return tarn_bad_argument;
+        if (x.shape.n != out.shape.n || !repeat || (repeat > 1 && !may_repeat)) return tarn_bad_argument;
+        if (!single && (x.shape.h != out.shape.h || x.shape.w != out.shape.w)) return tarn_bad_argument;
         all[count++] = {x, repeat, single};
     }
     if (inputs == 1) {
-        const float* const constants = constant_data(net, offset, 0, out.channels);
+        const float* const constants = constant_data<float>(net, offset, 0, out.shape.c);
         if (!constants || operation == Combine::max) return tarn_bad_argument;
-        const Planes each = {const_cast<float*>(constants), 1, 0, 1, 1, 1};      // no channels to skip: the same for every item
+        const TensorView each = {const_cast<float*>(constants), DataType::f32, {}, {0, 1}};      // the same for every item
         all[count++] = {each, 1, true};
     }
 
@@ -123,7 +122,8 @@ int cpu_eltwise_run_f32(TarnNet* net, uint32_t offset) {
 }
 
 int cpu_eltwise_run(TarnNet* net, uint32_t, uint32_t offset) {
-    return input(net, offset).type == TarnDataType::f32 ? cpu_eltwise_run_f32(net, offset) : int{tarn_unsupported};
+    if (const int status = check_floats(net, offset)) return status;
+    return cpu_eltwise_run_f32(net, offset);
 }
 
 const TarnOpTypeDescriptor op_desc_eltwise = op_type<EltwiseLayer, 0x2e>(15, shape);
@@ -139,14 +139,13 @@ const TarnKernelRecord cpu_kernel_eltwise = {
     .place_scratch = nullptr};
 const Operator op_eltwise = {"Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise, nullptr}};
 
-NetBuilder::Tensor NetBuilder::eltwise(const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
+Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
     std::vector<Constant> constants;
-    if (!o.constant.empty()) constants.push_back({o.constant, {1, int32_t(o.constant.size()), 1, 1}});
-    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
-    return add_layer(op_desc_eltwise, inputs, constants, 1, [&](void* layer) {
-        EltwiseLayer& l = *static_cast<EltwiseLayer*>(layer);
+    if (!o.constant.empty()) constants.push_back(by_channel(Role::weights, o.constant));
+    if (o.act == Act::prelu) constants.push_back(by_channel(Role::like_data, o.slopes));
+    return b.add<EltwiseLayer>(op_eltwise, {inputs, constants}, [&](EltwiseLayer& l) {
         l.operation = uint32_t(operation);
         l.activation = uint32_t(o.act);
-    })[0];
+    });
 }
 }

@@ -1,6 +1,7 @@
 // Scale: x · scale + bias, with one pair for each channel or one for each element.
+#include "ops/elements/elements.h"
 #include "ops/frame/activation.h"
-#include "ops/net_builder.h"
+#include "ops/frame/run.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -18,25 +19,23 @@ static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44
 
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const ScaleLayer& l = *at<ScaleLayer>(net, offset);
-    const TarnTensor& x = input(net, offset);
-    if (x.type != TarnDataType::f32) return tarn_unsupported;
-    const Planes in = planes(x), out = planes(output(net, offset));
-    if (!in.data || !out.data) return tarn_no_data;
+    if (const int status = check_floats(net, offset)) return status;
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
     const TarnTensor* const scale = constant(net, offset, 0);
     if (!scale || (scale->layout != TarnLayout::plain && scale->layout != TarnLayout::nchw)) return tarn_bad_argument;
 
     const bool by_channel = scale->layout == TarnLayout::plain;
-    const int64_t count = by_channel ? in.channels : int64_t{in.items} * in.channels * in.samples();
+    const int64_t count = by_channel ? in.shape.c : int64_t{in.shape.n} * in.shape.c * in.samples();
     const bool has_bias = constant_count(net, offset) > (Act(l.activation) == Act::prelu ? 2u : 1u);
-    const float* const factor = constant_data(net, offset, 0, count);
-    const float* const bias = has_bias ? constant_data(net, offset, 1, count) : nullptr;
+    const float* const factor = constant_data<float>(net, offset, 0, count);
+    const float* const bias = has_bias ? constant_data<float>(net, offset, 1, count) : nullptr;
     if (!factor || (has_bias && !bias)) return tarn_bad_argument;
 
-    for (int n = 0; n < out.items; ++n)
-        for (int c = 0; c < out.channels; ++c) {
+    for (int n = 0; n < out.shape.n; ++n)
+        for (int c = 0; c < out.shape.c; ++c) {
             const float* const from = in.at(n, c);
             float* const to = out.at(n, c);
-            const ptrdiff_t place = by_channel ? c : (ptrdiff_t{n} * in.channels + c) * in.samples();
+            const ptrdiff_t place = by_channel ? c : (ptrdiff_t{n} * in.shape.c + c) * in.samples();
             const int step = by_channel ? 0 : 1;
             for (int i = 0; i < in.samples(); ++i)
                 to[i] = __builtin_fmaf(from[i], factor[place + i * step], bias ? bias[place + i * step] : 0);
@@ -49,16 +48,14 @@ const TarnOpTypeDescriptor op_desc_scale = op_type<ScaleLayer, 0x7a>(25, copy_fi
 const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run);
 const Operator op_scale = {"Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale, nullptr}};
 
-NetBuilder::Tensor NetBuilder::scale(Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
-    const Shape whole = shape(x), one = {1, int32_t(factor.size()), 1, 1};
-    const bool by_channel = factor.size() == size_t(whole[dim_c]);
-    const auto constant = [&](Floats data) {
-        return Constant{data, by_channel ? one : whole, by_channel ? TarnLayout::plain : TarnLayout::nchw};
+Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
+    const Shape whole = b.shape(x);
+    const auto constant = [&](Role role, Floats data) {
+        return factor.size() == size_t(whole.c) ? by_channel(role, data) : Constant{role, data, whole, TarnLayout::nchw};
     };
-    std::vector<Constant> constants = {constant(factor)};
-    if (!bias.empty()) constants.push_back(constant(bias));
-    if (act == Act::prelu) constants.push_back({slopes, {1, int32_t(slopes.size()), 1, 1}});
-    return add_layer(op_desc_scale, {&x, 1}, constants, 1,
-                     [&](void* layer) { static_cast<ScaleLayer*>(layer)->activation = uint32_t(act); })[0];
+    std::vector<Constant> constants = {constant(Role::weights, factor)};
+    if (!bias.empty()) constants.push_back(constant(Role::bias, bias));
+    if (act == Act::prelu) constants.push_back(by_channel(Role::like_data, slopes));
+    return b.add<ScaleLayer>(op_scale, {{x}, constants}, [&](ScaleLayer& l) { l.activation = uint32_t(act); });
 }
 }

@@ -1,33 +1,41 @@
 #include "ops/frame/activation.h"
 
-#include <algorithm>
+#include "ops/frame/vector.h"
 
 namespace ops {
-int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int, int, ptrdiff_t plane, Act kind) {
-    if (!data || kind == Act::none || kind > Act::prelu || (kind == Act::prelu && !slopes)) return tarn_bad_argument;
-    for (int c = 0; c < channels; ++c, data += plane)
-        switch (kind) {
-        case Act::relu:
-            for (ptrdiff_t i = 0; i < plane; ++i) data[i] = std::max(data[i], 0.0f);
-            break;
-        case Act::relu6:
-            for (ptrdiff_t i = 0; i < plane; ++i) data[i] = std::min(std::max(data[i], 0.0f), 6.0f);
-            break;
-        default:
-            for (ptrdiff_t i = 0; i < plane; ++i) data[i] = data[i] <= 0 ? data[i] * slopes[c] : data[i];
-        }
+namespace {
+template <class T, class Function> void map_in_place(T* data, int count, Function function) {
+    int i = 0;
+    for (; i + lanes<float> <= count; i += lanes<float>) store_floats(function(load_floats(data + i)), data + i);
+    if (i < count) store_floats(function(load_floats(data + i, count - i)), data + i, count - i);
+}
+
+template <class T> int activate(const ViewOf<T>& out, const T* slopes, Act kind) {
+    if (!out.data || kind == Act::none || kind > Act::prelu || (kind == Act::prelu && !slopes)) return tarn_bad_argument;
+    each_run([&](int n, int c, int y, int z, int count) {
+        T* const data = out.at(n, c, y, 0, z);
+        const Vector<float> zero = splat(0), six = splat(6), slope = splat(kind == Act::prelu ? float(slopes[c]) : 0);
+        if (kind == Act::relu) map_in_place(data, count, [=](Vector<float> v) { return v < zero ? zero : v; });
+        else if (kind == Act::relu6) map_in_place(data, count, [=](Vector<float> v) { return v < zero ? zero : v > six ? six : v; });
+        else map_in_place(data, count, [=](Vector<float> v) { return v <= zero ? v * slope : v; });
+    }, out);
     return tarn_ok;
 }
 
-int activate(TarnNet* net, uint32_t layer, const Planes& out, uint32_t kind) {
+template <class T> int activate_as(TarnNet* net, uint32_t layer, const ViewOf<T>& out, Act kind) {
+    const T* const slopes = kind == Act::prelu ? constant_data<T>(net, layer, constant_count(net, layer) - 1, out.shape.c) : nullptr;
+    return activate(out, slopes, kind);
+}
+}
+
+int activate(TarnNet* net, uint32_t layer, const TensorView& out, uint32_t kind) {
     if (!kind) return tarn_ok;
-    const float* const slope = Act(kind) == Act::prelu
-                                   ? constant_data(net, layer, constant_count(net, layer) - 1, out.channels)
-                                   : nullptr;
-    for (int n = 0; n < out.items; ++n)
-        if (const int status = cpu_fused_activation_f32(out.at(n, 0), slope, out.channels, out.rows, out.columns,
-                                                        out.plane, Act(kind)))
-            return status;
-    return tarn_ok;
+    if (out.step[dim_w] != 1) return tarn_unsupported;
+    return out.type == DataType::f16 ? activate_as<Half>(net, layer, out, Act(kind)) : activate_as<float>(net, layer, out, Act(kind));
+}
+
+int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
+                             Act kind) {
+    return activate<float>(TensorView{data, DataType::f32, {1, channels, rows, columns}, {0, plane, columns, 1, 0}}, slopes, kind);
 }
 }

@@ -4,10 +4,10 @@
 #include "ops/frame/layer.h"
 
 namespace ops {
-// One item's channels in place, the gaps behind their planes included. Slopes are one for each channel.
+// Over all items of an output of floats or halves, in place. Slopes are the layer's last constant, of the output's type.
+int activate(TarnNet* net, uint32_t layer, const TensorView& out, uint32_t kind);
+
+// One item's channels, `plane` elements apart. Slopes are one for each channel.
 int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
                              Act kind);
-
-// The same over all items of a layer's output. Slopes are the layer's last constant.
-int activate(TarnNet* net, uint32_t layer, const Planes& out, uint32_t kind);
 }

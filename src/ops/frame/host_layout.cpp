@@ -1,39 +1,73 @@
 #include "ops/frame/host_layout.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace ops {
 namespace {
-ptrdiff_t up(ptrdiff_t n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; }
+Shape shape_of(const TarnEdgeLayer& host) {
+    return {host.dims[dim_n], host.dims[dim_c], host.dims[dim_h], host.dims[dim_w], std::max(1, +host.dims[dim_d])};
+}
 }
 
-HostLayout::HostLayout(const TarnEdgeLayer& host) {
-    const ptrdiff_t c = host.dims[dim_c], h = host.dims[dim_h], w = host.dims[dim_w], d = host.dims[dim_d];
-    const uint32_t (&a)[5] = host.align;
-    Strides& s = strides;
-    switch (host.layout) {
-    case TarnLayout::nchw:
-        s.w = 1, s.h = up(w, a[0]), s.c = up(s.h * h, a[1]), s.n = up(s.c * c, a[2]);
-        break;
-    case TarnLayout::nhwc:
-        s.c = 1, s.w = up(c, a[0]), s.h = up(s.w * w, a[1]), s.n = up(s.h * h, a[2]);
-        break;
-    case TarnLayout::ncdhw:
-        s.w = 1, s.h = up(w, a[0]), s.d = up(s.h * h, a[1]), s.c = up(s.d * d, a[2]), s.n = up(s.c * c, a[3]);
-        break;
-    case TarnLayout::ndhwc:
-        s.c = 1, s.w = up(c, a[0]), s.h = up(s.w * w, a[1]), s.d = up(s.h * h, a[2]), s.n = up(s.d * d, a[3]);
-        break;
-    default:
-        known = false;
+std::optional<TensorView> host_view(const TarnEdgeLayer& host) {
+    using enum TarnLayout;
+    const TarnLayout layout = host.layout;
+    TensorView v = {host.data, host.type, shape_of(host)};
+    const bool volume = layout == ncdhw || layout == ndhwc;
+    if (!volume && ((layout != nchw && layout != nhwc) || v.shape.d > 1)) return {};
+
+    // From the innermost axis on, each alignment rounds up one step.
+    const std::array<Dimension, dimensions> axes = layout == nchw || layout == ncdhw
+                                                       ? std::array{dim_w, dim_h, dim_d, dim_c, dim_n}
+                                                       : std::array{dim_c, dim_w, dim_h, dim_d, dim_n};
+    ptrdiff_t step = 1;
+    int next = 0;
+    for (const Dimension axis : axes) {
+        if (axis != axes[0] && (volume || axis != dim_d)) step = aligned(step, host.align[next++]);
+        v.step[axis] = step;
+        step = times(step, v.shape[axis]);
     }
+    return v;
 }
 
-Strides tensor_strides(const TarnTensor& t) {
-    const ptrdiff_t c = t.dims[dim_c], h = t.dims[dim_h], w = t.dims[dim_w], d = t.dims[dim_d];
-    if (t.layout == TarnLayout::ncdhw) {
-        const ptrdiff_t row = up(w, t.align[4]);
-        return {c * d * h * row, d * h * row, h * row, row, 1};
+std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format) {
+    const Shape shape = shape_of(host);
+    if (shape.c != (format == ImageFormat::one_plane ? 1 : 2) || shape.d != 1) return {};
+    const ptrdiff_t item = aligned(shape.c * aligned(times(aligned(shape.w, host.align[0]), shape.h), host.align[1]), host.align[2]);
+
+    Image image;
+    ptrdiff_t start = 0, end = 0;
+    const auto add = [&](int rows, int bytes) {
+        const ptrdiff_t pitch = aligned(bytes, host.align[0]);
+        image.planes[image.count++] = {static_cast<uint8_t*>(host.data) + start, rows, bytes, item, pitch, 2 * pitch};
+        end = start + times(pitch, rows - 1) + bytes;
+        start += aligned(times(pitch, rows), host.align[1]);
+    };
+    add(shape.h, shape.w);
+    if (format == ImageFormat::semi_planar) add(shape.h / 2, shape.w);
+    else if (format != ImageFormat::one_plane)
+        for (int i = 0; i < 2; ++i) add(format == ImageFormat::planar_420 ? shape.h / 2 : shape.h, shape.w / 2);
+    if (shape.n > 1 && shape.h > 1 && end > item) return {};
+    return image;
+}
+
+bool lies_alike(const TensorView& buffer, const TensorView& tensor) {
+    Steps step = buffer.step;
+    if (tensor.shape.d == 1) step[dim_d] = tensor.step[dim_d];
+    return buffer.type == tensor.type && step == tensor.step;
+}
+
+bool lies_alike(const Image& buffer, const Image& tensor) {
+    for (int i = 0; i < tensor.count; ++i) {
+        const ImagePlane &a = buffer.planes[i], &b = tensor.planes[i];
+        if (a.data - buffer.planes[0].data != b.data - tensor.planes[0].data || a.to_odd != b.to_odd || a.to_even != b.to_even)
+            return false;
     }
-    const ptrdiff_t plane = up(h * w, t.align[1]);
-    return {c * plane, plane, 0, w, 1};
+    return true;
+}
+
+bool has_alignments_of(const TarnEdgeLayer& host, const TarnTensor& tensor) {
+    return std::memcmp(host.align, tensor.align, sizeof host.align) == 0;
 }
 }

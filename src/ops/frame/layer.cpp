@@ -10,35 +10,24 @@ TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i) {
     return i < all.size() ? at<TarnTensor>(net, all[i]) : nullptr;
 }
 
-const float* stored_floats(const TarnNet* net, const TarnTensor& tensor, uint64_t samples) {
-    const uint64_t begin = sizeof(TarnWeights) + 8, end = uint64_t{net->weights_size} + 8;
-    const bool inside = tensor.data >= begin && tensor.data <= end && samples <= (end - tensor.data) / sizeof(float);
-    return inside && samples && tensor.data % sizeof(float) == 0
-               ? reinterpret_cast<const float*>(net->weights + tensor.data) : nullptr;
+const void* stored_data(const TarnNet* net, const TarnTensor& tensor, DataType type, uint64_t elements) {
+    const uint64_t begin = sizeof(TarnWeights) + 8, end = uint64_t{net->weights_size} + 8, size = element_size(type);
+    if (tensor.type != type || !size || !elements || tensor.data % size != 0) return nullptr;
+    const bool inside = tensor.data >= begin && tensor.data <= end && elements <= (end - tensor.data) / size;
+    return inside ? reinterpret_cast<const void*>(net->weights + tensor.data) : nullptr;
 }
 
-const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples) {
+TensorView stored_view(const TarnNet* net, const TarnTensor& tensor, DataType type) {
+    TensorView stored = planar_view(tensor);
+    stored.data = const_cast<void*>(stored_data(net, tensor, type, uint64_t(times(stored.step[dim_n], stored.shape.n))));
+    return stored;
+}
+
+const void* constant_data(TarnNet* net, uint32_t layer, size_t i, DataType type, int64_t elements) {
     const TarnTensor* const tensor = constant(net, layer, i);
     if (!tensor) return nullptr;
-    int64_t stored = 1;
-    for (const int32_t dim : tensor->dims) stored = std::min<int64_t>(stored * std::max(dim, 0), INT32_MAX);
-    return stored >= samples ? stored_floats(net, *tensor, uint64_t(samples)) : nullptr;
-}
-
-Planes planes(const TarnTensor& t, const void* data) {
-    const uint32_t samples = uint32_t(t.dims[dim_h]) * uint32_t(t.dims[dim_w]);
-    return {static_cast<float*>(const_cast<void*>(data)), t.dims[dim_n], t.dims[dim_c], t.dims[dim_h], t.dims[dim_w],
-            ptrdiff_t(round_up(samples, std::max(1u, t.align[1])))};
-}
-
-uint64_t storage_bytes(const TarnTensor& t) {
-    using Wide = unsigned __int128;             // holds the product of any dimensions
-    const auto up = [](Wide n, uint32_t step) { return step > 1 ? (n + step - 1) / step * step : n; };
-    const auto dim = [&](int i) { return Wide(std::max(t.dims[i], 0)); };
-    const Wide row = up(up(dim(dim_w), t.align[3]), t.align[4]),
-               plane = up(row * dim(dim_h) * (t.layout == TarnLayout::ncdhw ? dim(dim_d) : 1), t.align[1]);
-    if (plane >> 62) return UINT64_MAX;
-    return uint64_t(std::min<Wide>(element_size(t.type) * dim(dim_n) * dim(dim_c) * plane, UINT64_MAX));
+    const TensorView whole = planar_view(*tensor).dense();
+    return times(whole.step[dim_n], whole.shape.n) >= elements ? stored_data(net, *tensor, type, uint64_t(elements)) : nullptr;
 }
 
 int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w) {

@@ -1,26 +1,17 @@
-// What the operators share: a layer's tensors as a kernel on the CPU sees them, and the making of an operator's records.
+// What the operators share: a layer's tensors and constants, and the making of an operator's records.
 //
 //     struct Parameters { TarnLayer head; uint32_t groups = 1; ... };             // packed, as stored in a model
 //     const TarnOpTypeDescriptor op_desc_shuffle = op_type<Parameters, 0x3a>(18, copy_four);
-//     const TarnKernelRecord cpu_kernel_shuffle = cpu_kernel<KernelState<3>, 0x103>(run);
-//     const Operator op_shuffle = {"ShuffleChannel", &op_desc_shuffle, {&cpu_kernel_shuffle, nullptr, nullptr}};
+//     const TarnKernelRecord cpu_kernel_shuffle = cpu_kernel<KernelState<1>, 0x103>(run);
+//     const Operator op_shuffle = {"ShuffleChannel", &op_desc_shuffle, {&cpu_kernel_shuffle}};
 #pragma once
 #include <new>
 
 #include "engine/cpu_plan.h"
 #include "engine/layers.h"
+#include "ops/frame/view.h"
 
 namespace ops {
-// Planes of samples, channel after channel, item after item. Rows are dense; planes may have a gap behind them.
-struct Planes {
-    float* data = nullptr;
-    int items = 0, channels = 0, rows = 0, columns = 0;
-    ptrdiff_t plane = 0;                              // samples from one to the next
-
-    float* at(int item, int channel) const { return data + (ptrdiff_t{item} * channels + channel) * plane; }
-    int samples() const { return rows * columns; }    // of a plane
-};
-
 inline TarnTensor& tensor_at(TarnNet* net, uint32_t offset) { return *at<TarnTensor>(net, offset); }
 inline TarnTensor& input(TarnNet* net, uint32_t layer, size_t i = 0) {
     return tensor_at(net, entries(net, at<TarnLayer>(net, layer)->inputs)[i]);
@@ -32,16 +23,16 @@ inline uint32_t input_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>
 inline uint32_t output_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->outputs.count; }
 inline uint32_t constant_count(TarnNet* net, uint32_t layer) { return at<TarnLayer>(net, layer)->constants.count; }
 TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i);         // null: the layer has no such constant
-// Null: the weights end before.
-const float* stored_floats(const TarnNet* net, const TarnTensor& constant, uint64_t samples);
-// Null also for a constant of fewer samples: shapes may have changed since it was made.
-const float* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t samples);
 
-Planes planes(const TarnTensor& tensor, const void* data);
-inline Planes planes(const TarnTensor& tensor) {              // without data when it holds anything but floats
-    return planes(tensor, tensor.type == TarnDataType::f32 ? tensor.host : nullptr);
+// So many elements of a constant, however they are packed. Null: it holds another type, or the weights end before.
+const void* stored_data(const TarnNet* net, const TarnTensor& constant, DataType type, uint64_t elements);
+// A constant by its own shape and alignments; without data where that would be null.
+TensorView stored_view(const TarnNet* net, const TarnTensor& constant, DataType type);
+// Null also for a constant that is missing, or has fewer elements: shapes may have changed since it was made.
+const void* constant_data(TarnNet* net, uint32_t layer, size_t i, DataType type, int64_t elements);
+template <class T> const T* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t elements) {
+    return static_cast<const T*>(constant_data(net, layer, i, type_of<T>, elements));
 }
-uint64_t storage_bytes(const TarnTensor& tensor);                     // on the CPU
 
 // Operator types.
 template <class Parameters, uint32_t id> void init_layer(TarnNet* net, void* record) {
@@ -71,6 +62,13 @@ template <int words> struct KernelState {
     uint32_t more[words - 3];
     uint32_t scratch_size;
 };
+template <> struct KernelState<1> {
+    Word tag;
+};
+template <> struct KernelState<2> {
+    Word tag;
+    uint32_t reserved;
+};
 #pragma pack(pop)
 
 template <class State, uint32_t id> void init_state(TarnNet*, void* record) {
@@ -87,9 +85,9 @@ int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size);
 // The net's share of the workspace begins somewhere: from prepare to unprepare, scratch is counted from the workspace.
 template <class State> int prepare_scratch(TarnNet* net, uint32_t state, uint32_t layer, uint32_t net_state) {
     State& s = *at<State>(net, state);
-    if (const int status = check_scratch(net, layer, s.scratch, s.scratch_size)) return status;
-    s.scratch += at<TarnCpuNetState>(net, net_state)->offset;
-    return tarn_ok;
+    const int status = check_scratch(net, layer, s.scratch, s.scratch_size);
+    s.scratch += at<TarnCpuNetState>(net, net_state)->offset;      // also after a failure, which unprepare follows too
+    return status;
 }
 template <class State> int unprepare_scratch(TarnNet* net, uint32_t state, uint32_t, uint32_t net_state) {
     at<State>(net, state)->scratch -= at<TarnCpuNetState>(net, net_state)->offset;
@@ -107,17 +105,24 @@ template <class State> int reshape_within_plan(TarnNet* net, uint32_t state, uin
     return kernel->scratch && planned && kernel->scratch(net, layer) + 16 > planned ? tarn_no_room : tarn_ok;
 }
 
+// `scratch` tells the most bytes that a run needs, for the present shapes or any smaller ones: a net takes every input
+// up to the size that it was planned for.
 template <class State, uint32_t id>
 constexpr TarnKernelRecord cpu_kernel(int (*run)(TarnNet*, uint32_t, uint32_t),
                                       uint64_t (*scratch)(TarnNet*, uint32_t) = nullptr) {
     TarnKernelRecord kernel = {};
     kernel.record = {RecordKind::kernel, id, sizeof(State), init_state<State, id>, tarn_kernel_noop};
-    kernel.prepare = scratch ? prepare_scratch<State> : tarn_kernel_return_zero;
-    kernel.unprepare = scratch ? unprepare_scratch<State> : tarn_kernel_return_zero;
-    kernel.reshape = reshape_within_plan<State>;
+    kernel.prepare = kernel.unprepare = tarn_kernel_return_zero;
+    kernel.reshape = [](TarnNet* net, uint32_t, uint32_t layer) { return fits_plan(net, layer); };
     kernel.run = run;
-    kernel.scratch = scratch;
-    kernel.place_scratch = place_scratch<State>;
+    if constexpr (requires { &State::scratch_size; })
+        if (scratch) {
+            kernel.prepare = prepare_scratch<State>;
+            kernel.unprepare = unprepare_scratch<State>;
+            kernel.reshape = reshape_within_plan<State>;
+            kernel.scratch = scratch;
+            kernel.place_scratch = place_scratch<State>;
+        }
     return kernel;
 }
 }

@@ -9,7 +9,11 @@
 
 #ifdef __AVX__
 #include <immintrin.h>
+#else
+#include <arm_neon.h>
 #endif
+
+#include "ops/frame/half.h"
 
 namespace ops {
 #ifdef __AVX__
@@ -29,6 +33,33 @@ template <class T> inline Vector<T> load(const T* from) {
 }
 
 template <class T> inline void store(const Vector<T>& v, T* to) { std::memcpy(to, &v, sizeof v); }
+
+// Floats, whichever way they are stored. Halves are rounded to the nearest, ties to even.
+inline Vector<float> load_floats(const float* from) { return load(from); }
+inline void store_floats(const Vector<float>& v, float* to) { store(v, to); }
+#ifdef __AVX__
+inline Vector<float> load_floats(const Half* from) {
+    return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
+}
+inline void store_floats(const Vector<float>& v, Half* to) {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm256_cvtps_ph(v, _MM_FROUND_TO_NEAREST_INT));
+}
+#else
+inline Vector<float> load_floats(const Half* from) { return vcvt_f32_f16(vreinterpret_f16_u16(vld1_u16(&from->bits))); }
+inline void store_floats(const Vector<float>& v, Half* to) { vst1_u16(&to->bits, vreinterpret_u16_f16(vcvt_f16_f32(v))); }
+#endif
+
+// The rest of a row, less than a vector: the other lanes are loaded as 0, and not stored.
+template <class T> inline Vector<float> load_floats(const T* from, int count) {
+    T some[lanes<float>] = {};
+    std::memcpy(some, from, size_t(count) * sizeof(T));
+    return load_floats(some);
+}
+template <class T> inline void store_floats(const Vector<float>& v, T* to, int count) {
+    T all[lanes<float>];
+    store_floats(v, all);
+    std::memcpy(to, all, size_t(count) * sizeof(T));
+}
 
 // Every other sample of two vectors, from the first or the second on.
 template <int first, class V> inline V every_other(const V& a, const V& b) {

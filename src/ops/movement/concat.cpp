@@ -3,17 +3,22 @@
 
 #include "common/check.h"
 #include "ops/frame/activation.h"
-#include "ops/net_builder.h"
+#include "ops/frame/copy.h"
+#include "ops/frame/requantise.h"
+#include "ops/frame/run.h"
+#include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
+constexpr uint32_t most_multipliers = 10;
+
 #pragma pack(push, 1)
 struct ConcatLayer {
     TarnLayer head;
     int32_t axis = dim_c;
-    int32_t multipliers[10] = {};     // of 8-bit inputs, and
-    int32_t shift = 22;               // the shift after them
+    int32_t multipliers[most_multipliers] = {};      // of 8-bit inputs, and
+    int32_t shift = 22;                              // the shift after them
     uint32_t activation = 0;
     uint32_t append_constant = 0;
     uint32_t reserved[7] = {};
@@ -43,44 +48,64 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_ok;
 }
 
+// Stored like a tensor of the net: with the gaps of the first input. One item serves all.
+TensorView appended_constant(TarnNet* net, uint32_t offset, int items) {
+    TarnTensor added = *constant(net, offset, 0);
+    std::memcpy(added.align, input(net, offset).align, sizeof added.align);
+    const TensorView stored = stored_view(net, added, input(net, offset).type);
+    return stored.shape.n == 1 ? stored.part(dim_n, 0, items, 0) : stored;
+}
+
+void requantise(const TensorView& from, const TensorView& to, int32_t multiplier, int shift) {
+    uint8_t table[256];
+    for (int x = 0; x < 256; ++x) table[x] = ops::requantise((int64_t{x} - from.zero_point) * multiplier, shift, to.zero_point);
+    copy_as<uint8_t, uint8_t>(from, to, [entries = +table](uint8_t x) { return entries[x]; });
+}
+
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const ConcatLayer& l = *at<ConcatLayer>(net, offset);
-    const uint32_t inputs = input_count(net, offset);
-    if (l.axis < dim_c || l.axis > dim_w || input(net, offset).type != TarnDataType::f32) return tarn_unsupported;
-    const Planes out = planes(output(net, offset)), first = planes(input(net, offset));
-    if (!out.data) return tarn_no_data;
+    if (l.axis < dim_c || l.axis > dim_w) return tarn_unsupported;
+    return move_as<float, Half, uint8_t>(net, offset, {}, [&](const TensorView&, const TensorView& out) -> int {
+        const Dimension axis = Dimension(l.axis);
+        const uint32_t inputs = input_count(net, offset), parts = inputs + (inputs == 1 || l.append_constant == 1);
+        const bool bytes = out.type == DataType::u8;
+        if (bytes && parts > inputs) return tarn_unsupported;
+        if (bytes && (inputs > most_multipliers || !is_shift(l.shift))) return tarn_bad_argument;
 
-    int place = 0;                    // along the axis
-    const auto join = [&](const Planes& in, bool for_every_item) {
-        const bool fits = (l.axis == dim_c || in.channels == first.channels) &&
-                          (l.axis == dim_h || in.rows == first.rows) &&
-                          (l.axis == dim_w || in.columns == first.columns) && (for_every_item || in.items == out.items);
-        const int size = l.axis == dim_c ? in.channels : l.axis == dim_h ? in.rows : in.columns;
-        if (!fits || place + size > (l.axis == dim_c ? out.channels : l.axis == dim_h ? out.rows : out.columns))
-            return tarn_bad_argument;
-        if (!in.data) return tarn_no_data;
-        for (int n = 0; n < out.items; ++n)
-            for (int c = 0; c < in.channels; ++c) {
-                const float* const from = in.at(for_every_item ? 0 : n, c);
-                float* const to = out.at(n, l.axis == dim_c ? place + c : c);
-                if (l.axis != dim_w) std::copy_n(from, in.samples(), to + (l.axis == dim_h ? place * out.columns : 0));
-                else
-                    for (int y = 0; y < in.rows; ++y)
-                        std::copy_n(from + y * in.columns, in.columns, to + y * out.columns + place);
-            }
-        place += size;
-        return tarn_ok;
-    };
-    for (uint32_t i = 0; i < inputs; ++i)
-        if (const int status = join(planes(input(net, offset, i)), false)) return status;
-    if (inputs == 1 || l.append_constant == 1) {
-        TarnTensor added = *constant(net, offset, 0);
-        added.type = TarnDataType::f32;
-        added.align[1] = input(net, offset).align[1];                 // stored like a tensor of the net
-        const float* const data = stored_floats(net, added, storage_bytes(added) / sizeof(float));
-        if (const int status = join(planes(added, data), added.dims[dim_n] == 1)) return status;
-    }
-    return activate(net, offset, out, l.activation);
+        int place = 0;                // along the axis
+        for (uint32_t i = 0; i < parts; ++i) {
+            const TensorView from = i < inputs ? view(input(net, offset, i)) : appended_constant(net, offset, out.shape.n);
+            if (!from.data || from.shape[axis] > out.shape[axis] - place) return tarn_bad_argument;
+            const TensorView to = out.part(axis, place, from.shape[axis]);
+            if (from.shape != to.shape) return tarn_bad_argument;
+            if (bytes) requantise(from, to, l.multipliers[i], l.shift);
+            else copy(from, to);
+            place += from.shape[axis];
+        }
+        return bytes ? tarn_ok : activate(net, offset, out, l.activation);
+    });
+}
+
+void pad_like_input(Finishing& f) {
+    Constant& added = f.constants[0];
+    TarnTensor padded = f.in();
+    write_shape(added.shape, padded.dims);
+    std::vector<std::byte> bytes(storage_bytes(padded));
+    padded.host = bytes.data();
+    copy(added.view(), planar_view(padded));
+    added.bytes = std::move(bytes);
+}
+
+void finish(Finishing& f) {
+    ConcatLayer& l = f.parameters<ConcatLayer>();
+    if (l.append_constant && f.backend == Backend::cpu) pad_like_input(f);
+    if (!is_quantised(f.out().type)) return;
+    require(!l.activation, tarn_unsupported);
+    std::vector<double> factors;
+    for (uint32_t i = 0; i < std::min(input_count(f.net, f.layer), most_multipliers); ++i)
+        factors.push_back(double(f.in(i).scale) / f.out().scale);
+    l.shift = shift_for(factors);
+    for (size_t i = 0; i < factors.size(); ++i) l.multipliers[i] = multiplier(factors[i], l.shift);
 }
 }
 
@@ -88,24 +113,17 @@ const TarnOpTypeDescriptor op_desc_concat = op_type<ConcatLayer, 0x1f>(9, shape)
 const TarnKernelRecord cpu_kernel_concat = cpu_kernel<KernelState<9>, 0x70>(run);
 const Operator op_concat = {"Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat, nullptr}};
 
-NetBuilder::Tensor NetBuilder::concat(const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
+Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
     std::vector<Constant> constants;
-    std::vector<float> padded;        // planes of whole vectors, like those of the inputs
     if (!o.constant.empty()) {
-        const auto& [n, c, h, w] = o.constant_shape;
-        require(o.constant.size() == size_t(n) * size_t(c) * size_t(h) * size_t(w), bad_argument);
-        const size_t samples = size_t(h) * size_t(w), plane = (samples + 3) / 4 * 4;
-        padded.resize(size_t(n) * size_t(c) * plane);
-        for (size_t i = 0; i < size_t(n) * size_t(c); ++i)
-            std::copy_n(&o.constant[i * samples], samples, &padded[i * plane]);
-        constants.push_back({padded, o.constant_shape});
+        require(o.constant.size() == o.constant_shape.elements(), bad_argument);
+        constants.push_back({Role::like_data, o.constant, o.constant_shape});
     }
-    if (o.act == Act::prelu) constants.push_back({o.slopes, {1, int32_t(o.slopes.size()), 1, 1}});
-    return add_layer(op_desc_concat, inputs, constants, 1, [&](void* layer) {
-        ConcatLayer& l = *static_cast<ConcatLayer*>(layer);
+    if (o.act == Act::prelu) constants.push_back(by_channel(Role::like_data, o.slopes));
+    return b.add<ConcatLayer>(op_concat, {.inputs = inputs, .constants = constants, .finish = finish}, [&](ConcatLayer& l) {
         l.axis = axis;
         l.activation = uint32_t(o.act);
         l.append_constant = !o.constant.empty();
-    })[0];
+    });
 }
 }

@@ -1,6 +1,7 @@
 // Depth to space: b · b channels become one that is b times as high and wide.
-#include "ops/frame/layer.h"
-#include "ops/net_builder.h"
+#include "ops/frame/copy.h"
+#include "ops/frame/run.h"
+#include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -30,27 +31,15 @@ int shape(TarnNet* net, uint32_t offset) {
 
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const DepthToSpaceLayer& l = *at<DepthToSpaceLayer>(net, offset);
-    const TarnTensor& x = input(net, offset);
-    const DepthOrder order = DepthOrder(l.order);
-    if (x.type != TarnDataType::f32 || (order != DepthOrder::blocks_first && order != DepthOrder::channels_first))
-        return tarn_unsupported;
-    if (order == DepthOrder::blocks_first && l.block != 2) return tarn_unsupported;
-    const Planes in = planes(x), out = planes(output(net, offset));
-    if (!in.data || !out.data) return tarn_no_data;
-    const int b = int(l.block);
-    for (int n = 0; n < out.items; ++n)
-        for (int c = 0; c < out.channels; ++c)
-            for (int dy = 0; dy < b; ++dy)
-                for (int dx = 0; dx < b; ++dx) {
-                    const int place = dy * b + dx;
-                    const float* from = in.at(n, order == DepthOrder::blocks_first ? place * out.channels + c
-                                                                                   : c * b * b + place);
-                    for (int y = 0; y < in.rows; ++y, from += in.columns) {
-                        float* const to = out.at(n, c) + ptrdiff_t{y * b + dy} * out.columns + dx;
-                        for (int i = 0; i < in.columns; ++i) to[i * b] = from[i];
-                    }
-                }
-    return tarn_ok;
+    const bool blocks_first = DepthOrder(l.order) == DepthOrder::blocks_first;
+    if (blocks_first ? l.block != 2 : DepthOrder(l.order) != DepthOrder::channels_first) return tarn_unsupported;
+    return move_as<float, Half>(net, offset, {}, [&](const TensorView& in, const TensorView& out) {
+        const int b = int(l.block), channels = out.shape.c;
+        for (int place = 0; place < b * b; ++place)
+            copy(blocks_first ? in.part(dim_c, place * channels, channels) : in.part(dim_c, place, channels, b * b),
+                 out.part(dim_h, place / b, in.shape.h, b).part(dim_w, place % b, in.shape.w, b));
+        return tarn_ok;
+    });
 }
 }
 
@@ -59,10 +48,10 @@ const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x
 const Operator op_depth_to_space = {
     "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space, nullptr, nullptr}};
 
-NetBuilder::Tensor NetBuilder::depth_to_space(Tensor x, int block, DepthOrder order) {
-    return add_layer(op_desc_depth_to_space, {&x, 1}, {}, 1, [&](void* layer) {
-        static_cast<DepthToSpaceLayer*>(layer)->block = uint32_t(block);
-        static_cast<DepthToSpaceLayer*>(layer)->order = uint32_t(order);
-    })[0];
+Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order) {
+    return b.add<DepthToSpaceLayer>(op_depth_to_space, {.inputs = {x}, .passes_range = true}, [&](DepthToSpaceLayer& l) {
+        l.block = uint32_t(block);
+        l.order = uint32_t(order);
+    });
 }
 }

@@ -5,9 +5,9 @@
 #include <cstring>
 #include <limits>
 
-#include "ops/frame/layer.h"
+#include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
-#include "ops/net_builder.h"
+#include "ops/normalisation/normalisation.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -122,34 +122,33 @@ void along_row(const float* x, float* y, int size) {
 
 // Along rows nothing has to be kept.
 uint64_t slice(TarnNet* net, uint32_t offset) {
-    const Planes in = planes(input(net, offset));
+    const ViewOf<float> in = view(input(net, offset));
     const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
-    return sizeof(float) * uint64_t(axis == dim_c ? in.samples() : axis == dim_h ? in.columns : 0);
+    return sizeof(float) * uint64_t(axis == dim_c ? in.samples() : axis == dim_h ? in.shape.w : 0);
 }
 uint64_t scratch(TarnNet* net, uint32_t offset) { return 2 * slice(net, offset); }
 
 int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
-    const TarnTensor& x = input(net, offset);
     const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
-    if (x.type != TarnDataType::f32 || axis < dim_c || axis > dim_w) return tarn_unsupported;
-    const Planes in = planes(x), out = planes(output(net, offset));
-    if (!in.data || !out.data) return tarn_no_data;
+    if (axis < dim_c || axis > dim_w) return tarn_unsupported;
+    if (const int status = check_floats(net, offset)) return status;
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
     const SoftmaxState& state = *at<SoftmaxState>(net, state_offset);
     const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
     if (!memory.data) return tarn_no_room;
     float* const largest = reinterpret_cast<float*>(memory.data);
     float* const sums = reinterpret_cast<float*>(memory.data + slice(net, offset));
-    for (int n = 0; n < out.items; ++n) {
+    for (int n = 0; n < out.shape.n; ++n) {
         if (axis == dim_c) {
-            across_slices(in.at(n, 0), in.plane, out.at(n, 0), out.plane, in.channels, in.samples(), largest, sums);
+            across_slices(in.at(n, 0), in.step[dim_c], out.at(n, 0), out.step[dim_c], in.shape.c, in.samples(), largest, sums);
             continue;
         }
-        for (int c = 0; c < out.channels; ++c)
+        for (int c = 0; c < out.shape.c; ++c)
             if (axis == dim_h)
-                across_slices(in.at(n, c), in.columns, out.at(n, c), out.columns, in.rows, in.columns, largest, sums);
+                across_slices(in.at(n, c), in.shape.w, out.at(n, c), out.shape.w, in.shape.h, in.shape.w, largest, sums);
             else
-                for (int y = 0; y < in.rows; ++y)
-                    along_row(in.at(n, c) + y * in.columns, out.at(n, c) + y * out.columns, in.columns);
+                for (int y = 0; y < in.shape.h; ++y)
+                    along_row(in.at(n, c) + y * in.shape.w, out.at(n, c) + y * out.shape.w, in.shape.w);
     }
     return tarn_ok;
 }
@@ -159,8 +158,7 @@ const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, scratch);
 const Operator op_softmax = {"Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax, nullptr}};
 
-NetBuilder::Tensor NetBuilder::softmax(Tensor x, Dimension axis) {
-    return add_layer(op_desc_softmax, {&x, 1}, {}, 1,
-                     [&](void* layer) { static_cast<SoftmaxLayer*>(layer)->axis = axis; })[0];
+Tensor softmax(NetBuilder& b, Tensor x, Dimension axis) {
+    return b.add<SoftmaxLayer>(op_softmax, {{x}}, [&](SoftmaxLayer& l) { l.axis = axis; });
 }
 }

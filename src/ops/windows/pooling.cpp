@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <limits>
 
-#include "ops/frame/layer.h"
 #include "ops/frame/padded_copy.h"
+#include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
-#include "ops/frame/window.h"
-#include "ops/net_builder.h"
 #include "ops/operators.h"
+#include "ops/windows/pooled_extent.h"
+#include "ops/windows/windows.h"
 
 namespace ops {
 namespace {
@@ -47,22 +47,17 @@ int shape(TarnNet* net, uint32_t offset) {
     if (l.global) l.window_h = in.dims[dim_h], l.window_w = in.dims[dim_w];
     const WindowAxis down = {in.dims[dim_h], l.window_h, l.stride_h, 1},
                      across = {in.dims[dim_w], l.window_w, l.stride_w, 1};
-    const bool by_type = l.pad_mode == 1 || l.pad_mode > 4;
-    if (by_type) {
+    if (pads_by_type(l)) {
         if (l.pad_type > 3) return tarn_bad_argument;
         settle_pads(l, down, across);
     }
     if (!down.fits(down.in, l.pad_top, l.pad_bottom) || !across.fits(across.in, l.pad_left, l.pad_right))
         return tarn_bad_argument;
     const bool padded = l.pad_top || l.pad_left || l.pad_bottom || l.pad_right;
-    const auto outputs = [&](const WindowAxis& a, int64_t begin, int64_t end) {
-        if (by_type || (l.pad_mode && !l.ceiling)) return a.outputs(begin, end);
-        const int64_t up = a.outputs(begin, end + a.stride - 1);
-        return l.pad_mode == 0 && padded && (up - 1) * a.stride >= a.in + begin ? up - 1 : up;
-    };
     TarnTensor& out = output(net, offset);
-    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c], outputs(down, l.pad_top, l.pad_bottom),
-                                     outputs(across, l.pad_left, l.pad_right)))
+    if (const int status = set_shape(out, in.dims[dim_n], in.dims[dim_c],
+                                     pooled_extent(l, down, {l.pad_top, l.pad_bottom}, padded),
+                                     pooled_extent(l, across, {l.pad_left, l.pad_right}, padded)))
         return status;
     if (output_count(net, offset) >= 2) std::copy_n(out.dims, dimensions, output(net, offset, 1).dims);
     return tarn_ok;
@@ -203,51 +198,70 @@ constexpr PoolWindow pool_windows[] = {
 
 bool has_pads(const PoolPads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
 
-TarnPoolKernelArgs arguments(TarnNet* net, uint32_t offset, const Planes& in, const Planes& out) {
+TarnPoolKernelArgs arguments(TarnNet* net, uint32_t offset, const ViewOf<float>& in, const ViewOf<float>& out) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const PoolPads p = tarn_pooling_effective_pads(net, offset);
     TarnPoolKernelArgs a = {};
-    a.in = in.data;
-    a.in_h = in.rows, a.in_w = in.columns, a.channels = in.channels, a.in_plane = int32_t(in.plane);
+    a.in = static_cast<const float*>(in.data);
+    a.in_h = in.shape.h, a.in_w = in.shape.w, a.channels = in.shape.c, a.in_plane = int32_t(in.step[dim_c]);
     // Without pads the windows read the input itself, whose rows may go on beyond the last window.
     const bool padded = has_pads(p);
-    a.padded_h = in.rows + (padded ? p.top + p.bottom : 0), a.padded_w = in.columns + (padded ? p.left + p.right : 0);
-    a.out = out.data;
-    a.out_c = out.channels, a.out_h = out.rows, a.out_w = out.columns, a.out_plane = int32_t(out.plane);
+    a.padded_h = in.shape.h + (padded ? p.top + p.bottom : 0), a.padded_w = in.shape.w + (padded ? p.left + p.right : 0);
+    a.out = static_cast<float*>(out.data);
+    a.out_c = out.shape.c, a.out_h = out.shape.h, a.out_w = out.shape.w, a.out_plane = int32_t(out.step[dim_c]);
     a.kind = PoolKind(l.method);
     a.pads = p;
     a.window_h = l.window_h, a.window_w = l.window_w, a.stride_h = l.stride_h, a.stride_w = l.stride_w;
     return a;
 }
 
-// Null: none has this shape, or the windows reach beyond the pads.
-const PoolWindow* find_window(const TarnPoolKernelArgs& a) {
+const PoolWindow* find_window(PoolKind kind, Extent window, Extent stride) {
     for (const PoolWindow& w : pool_windows)
-        if (w.height == a.window_h && w.width == a.window_w && w.stride == a.stride_h && w.stride == a.stride_w &&
-            (a.kind == PoolKind::max ? w.max : w.average) && (a.out_h - 1) * w.stride + w.height <= a.padded_h &&
-            (a.out_w - 1) * w.stride + w.width <= a.padded_w)
+        if (w.height == window.h && w.width == window.w && w.stride == stride.h && w.stride == stride.w &&
+            (kind == PoolKind::max ? w.max : w.average))
             return &w;
     return nullptr;
 }
 
-uint32_t padded_plane(const TarnPoolKernelArgs& a) { return round_up(uint32_t(a.padded_h * a.padded_w), 4); }
+// Null: none has this shape, or the windows reach beyond the pads.
+const PoolWindow* find_window(const TarnPoolKernelArgs& a) {
+    const PoolWindow* const w = find_window(a.kind, {a.window_h, a.window_w}, {a.stride_h, a.stride_w});
+    return w && (a.out_h - 1) * w->stride + w->height <= a.padded_h && (a.out_w - 1) * w->stride + w->width <= a.padded_w
+               ? w : nullptr;
+}
 
+uint32_t padded_plane(const TarnPoolKernelArgs& a) { return uint32_t(a.padded_h * a.padded_w); }
+
+// A smaller input may have pads where this one has none: those that a layer works out, or that rounding up adds.
 uint64_t scratch(TarnNet* net, uint32_t offset) {
-    const TarnPoolKernelArgs a = arguments(net, offset, planes(input(net, offset)), planes(output(net, offset)));
-    return has_pads(a.pads) && find_window(a) ? uint64_t{padded_plane(a)} * uint32_t(a.channels) * sizeof(float) : 0;
+    const PoolingLayer& l = *at<PoolingLayer>(net, offset);
+    const bool by_type = pads_by_type(l), own_pads = by_type && l.pad_type == 1;
+    const bool stored_pads = !own_pads && std::max({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) > 0;
+    const bool rounds_up = !by_type && (l.pad_mode == 0 || l.ceiling);
+    const Shape in = shape_of(input(net, offset));
+    constexpr int largest_window = 5;
+    const bool small_plane = l.global && (own_pads || stored_pads);       // its window shrinks with the input
+    if (!small_plane && (l.global || !(own_pads || stored_pads || rounds_up) ||
+                         !find_window(PoolKind(l.method), {l.window_h, l.window_w}, {l.stride_h, l.stride_w})))
+        return 0;
+    const auto padded = [&](int64_t size, int64_t begin, int64_t end) {
+        return size + (stored_pads ? std::abs(begin) + std::abs(end) : 0) + largest_window;
+    };
+    return uint64_t(times(times(padded(in.h, l.pad_top, l.pad_bottom), padded(in.w, l.pad_left, l.pad_right)), in.c)) *
+           sizeof(float);
 }
 
 // The largest values, and where in the plane they are: the first of several.
-int largest_with_index(TarnNet* net, uint32_t offset, const TarnPoolKernelArgs& a, const Planes& in, const Planes& out) {
+int largest_with_index(TarnNet* net, uint32_t offset, const TarnPoolKernelArgs& a, const ViewOf<float>& in, const ViewOf<float>& out) {
     if (a.kind != PoolKind::max) return tarn_unsupported;
     const TarnTensor& z = output(net, offset, 1);
-    const Planes index = planes(z);
+    const ViewOf<float> index = view(z);
     if (!std::equal(z.dims, z.dims + 4, output(net, offset).dims)) return tarn_bad_argument;
     if (!index.data) return tarn_no_data;
-    for (int n = 0; n < out.items; ++n)
-        for (int c = 0; c < out.channels; ++c)
-            for (int y = 0; y < out.rows; ++y)
-                for (int x = 0; x < out.columns; ++x) {
+    for (int n = 0; n < out.shape.n; ++n)
+        for (int c = 0; c < out.shape.c; ++c)
+            for (int y = 0; y < out.shape.h; ++y)
+                for (int x = 0; x < out.shape.w; ++x) {
                     const Span rows = span(y, a.stride_h, a.window_h, a.in_h, a.pads.top, 0, 0);
                     const Span columns = span(x, a.stride_w, a.window_w, a.in_w, a.pads.left, 0, 0);
                     float largest = lowest;
@@ -256,18 +270,18 @@ int largest_with_index(TarnNet* net, uint32_t offset, const TarnPoolKernelArgs& 
                         for (int j = columns.from; j < columns.to; ++j)
                             if (const float v = in.at(n, c)[i * a.in_w + j]; v > largest)
                                 largest = v, place = i * a.in_w + j;
-                    out.at(n, c)[y * out.columns + x] = largest;
-                    index.at(n, c)[y * out.columns + x] = float(place);
+                    out.at(n, c)[y * out.shape.w + x] = largest;
+                    index.at(n, c)[y * out.shape.w + x] = float(place);
                 }
     return tarn_ok;
 }
 }
 
 int tarn_pool_run_f32(TarnNet* net, uint32_t state_offset, uint32_t offset) {
-    const Planes in = planes(input(net, offset)), out = planes(output(net, offset));
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
     TarnPoolKernelArgs a = arguments(net, offset, in, out);
     const PoolPads& p = a.pads;
-    if (in.items != out.items || in.channels != out.channels || (a.kind != PoolKind::max && a.kind != PoolKind::average))
+    if (in.shape.n != out.shape.n || in.shape.c != out.shape.c || (a.kind != PoolKind::max && a.kind != PoolKind::average))
         return tarn_bad_argument;
     if (output_count(net, offset) == 2) return largest_with_index(net, offset, a, in, out);
     if (has_pads(p) && std::min({p.left, p.right, p.top, p.bottom}) < 0) return tarn_bad_argument;
@@ -277,21 +291,22 @@ int tarn_pool_run_f32(TarnNet* net, uint32_t state_offset, uint32_t offset) {
         const int large = a.kind == PoolKind::max ? 5 : 4;
         const bool whole = a.in_h == a.window_h && a.in_w == a.window_w && a.out_h == 1 && a.out_w == 1 && !has_pads(p) &&
                            std::min(a.in_h, a.in_w) >= large;
-        for (int n = 0; n < out.items; ++n) {
+        for (int n = 0; n < out.shape.n; ++n) {
             a.in = in.at(n, 0), a.out = out.at(n, 0);
             if (const int status = whole ? tarn_pool_global_f32(&a) : tarn_pool_generic_f32(&a)) return status;
         }
         return tarn_ok;
     }
     const PoolState& state = *at<PoolState>(net, state_offset);
-    const Scratch copy(net, state.scratch, state.scratch_size, scratch(net, offset));
+    const Scratch copy(net, state.scratch, state.scratch_size,
+                       has_pads(p) ? size_t{padded_plane(a)} * size_t(a.channels) * sizeof(float) : 0);
     if (!copy.data) return tarn_no_room;
-    for (int n = 0; n < out.items; ++n) {
+    for (int n = 0; n < out.shape.n; ++n) {
         a.in = in.at(n, 0), a.out = out.at(n, 0);
         if (has_pads(p)) {
             float* const padded = reinterpret_cast<float*>(copy.data);
             TarnPadArgs pad = {};
-            pad.src = a.in, pad.src_plane = int32_t(in.plane);
+            pad.src = a.in, pad.src_plane = int32_t(in.step[dim_c]);
             pad.channels = uint32_t(a.channels), pad.height = a.in_h, pad.width = a.in_w;
             pad.mode = a.kind == PoolKind::max;
             pad.pad_top = p.top, pad.pad_left = p.left, pad.pad_bottom = p.bottom, pad.pad_right = p.right;
@@ -309,19 +324,16 @@ int tarn_pool_run(TarnNet* net, uint32_t state, uint32_t layer) {
     const TarnTensor& x = input(net, layer);
     if (x.type != TarnDataType::f32) return tarn_unsupported;
     if (!x.host) return 100;
-    return planes(output(net, layer)).data ? tarn_pool_run_f32(net, state, layer) : int{tarn_no_data};
+    if (const int status = check_floats(net, layer)) return status;
+    return tarn_pool_run_f32(net, state, layer);
 }
 
 const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
 const TarnKernelRecord cpu_kernel_pooling = cpu_kernel<PoolState, 0x6e>(tarn_pool_run, scratch);
 const Operator op_pooling = {"Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling, nullptr}};
 
-NetBuilder::Tensor NetBuilder::pool(Tensor x, const PoolOptions& options) { return pool(x, options, 1)[0]; }
-std::vector<NetBuilder::Tensor> NetBuilder::pool_with_index(Tensor x, const PoolOptions& options) {
-    return pool(x, options, 2);
-}
-std::vector<NetBuilder::Tensor> NetBuilder::pool(Tensor x, const PoolOptions& o, int outputs) {
-    return add_layer(op_desc_pooling, {&x, 1}, {}, outputs, [&](void* layer) {
+static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
+    return b.add_layer(op_pooling, {.inputs = {x}, .outputs = outputs, .passes_range = true}, [&](void* layer) {
         PoolingLayer& l = *static_cast<PoolingLayer*>(layer);
         l.pad_mode = o.pad_mode != PadMode::stored ? 1 : o.rounding == PoolRounding::up_inside ? 0 : 2;
         l.pad_type = uint32_t(o.pad_mode);
@@ -334,4 +346,7 @@ std::vector<NetBuilder::Tensor> NetBuilder::pool(Tensor x, const PoolOptions& o,
         l.stored_pads = !o.count_pads;
     });
 }
+
+Tensor pool(NetBuilder& b, Tensor x, const PoolOptions& options) { return describe(b, x, options, 1)[0]; }
+std::vector<Tensor> pool_with_index(NetBuilder& b, Tensor x, const PoolOptions& options) { return describe(b, x, options, 2); }
 }

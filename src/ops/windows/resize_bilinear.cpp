@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "common/fixed_point.h"
-#include "ops/frame/layer.h"
+#include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
-#include "ops/net_builder.h"
 #include "ops/operators.h"
+#include "ops/windows/windows.h"
 
 namespace ops {
 namespace {
@@ -61,8 +61,8 @@ int shape(TarnNet* net, uint32_t offset) {
 }
 
 uint64_t scratch(TarnNet* net, uint32_t offset) {
-    const Planes out = planes(output(net, offset));
-    return sizeof(Between) * (uint64_t(out.rows) + uint64_t(out.columns));
+    const ViewOf<float> out = view(output(net, offset));
+    return sizeof(Between) * (uint64_t(out.shape.h) + uint64_t(out.shape.w));
 }
 
 void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
@@ -76,27 +76,25 @@ void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
 }
 
 int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
-    const TarnTensor& x = input(net, offset);
-    if (x.type != TarnDataType::f32) return tarn_unsupported;
-    const Planes in = planes(x), out = planes(output(net, offset));
-    if (!in.data || !out.data) return tarn_no_data;
-    if (out.rows < 2 || out.columns < 2 || in.channels != out.channels || in.items != out.items) return tarn_bad_argument;
+    if (const int status = check_floats(net, offset)) return status;
+    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
+    if (out.shape.h < 2 || out.shape.w < 2 || in.shape.c != out.shape.c || in.shape.n != out.shape.n) return tarn_bad_argument;
 
     const ResizeState& state = *at<ResizeState>(net, state_offset);
     const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
     if (!memory.data) return tarn_no_room;
     Between* const across = reinterpret_cast<Between*>(memory.data);
-    Between* const down = across + out.columns;
-    fill_table(*at<ResizeLayer>(net, offset), in.columns, out.columns, across);
-    fill_table(*at<ResizeLayer>(net, offset), in.rows, out.rows, down);
+    Between* const down = across + out.shape.w;
+    fill_table(*at<ResizeLayer>(net, offset), in.shape.w, out.shape.w, across);
+    fill_table(*at<ResizeLayer>(net, offset), in.shape.h, out.shape.h, down);
 
-    for (int n = 0; n < out.items; ++n)
-        for (int c = 0; c < out.channels; ++c)
-            for (int y = 0; y < out.rows; ++y) {
-                const float* const top = in.at(n, c) + ptrdiff_t{down[y].first} * in.columns;
-                const float* const bottom = in.at(n, c) + ptrdiff_t{down[y].second} * in.columns;
-                float* const to = out.at(n, c) + ptrdiff_t{y} * out.columns;
-                for (int i = 0; i < out.columns; ++i) {
+    for (int n = 0; n < out.shape.n; ++n)
+        for (int c = 0; c < out.shape.c; ++c)
+            for (int y = 0; y < out.shape.h; ++y) {
+                const float* const top = in.at(n, c) + ptrdiff_t{down[y].first} * in.shape.w;
+                const float* const bottom = in.at(n, c) + ptrdiff_t{down[y].second} * in.shape.w;
+                float* const to = out.at(n, c) + ptrdiff_t{y} * out.shape.w;
+                for (int i = 0; i < out.shape.w; ++i) {
                     const Between& b = across[i];
                     const float above = __builtin_fmaf(b.weight, top[b.second] - top[b.first], top[b.first]);
                     const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first],
@@ -113,12 +111,11 @@ const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104
 const Operator op_resize_bilinear = {
     "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear, nullptr}};
 
-NetBuilder::Tensor NetBuilder::resize_bilinear(Tensor x, Extent size, Samples samples) {
-    return add_layer(op_desc_resizeBilinear, {&x, 1}, {}, 1, [&](void* layer) {
-        ResizeLayer& l = *static_cast<ResizeLayer*>(layer);
+Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples) {
+    return b.add<ResizeLayer>(op_resize_bilinear, {.inputs = {x}, .passes_range = true}, [&](ResizeLayer& l) {
         l.align_corners = samples == Samples::at_corners;
         l.half_pixel = samples == Samples::in_the_middle;
         l.out_h = size.h, l.out_w = size.w;
-    })[0];
+    });
 }
 }

@@ -1,0 +1,61 @@
+// Models for the CPU: its own choice of kernels, and one workspace for all tensors and scratch.
+#include "common/check.h"
+#include "engine/arena.h"
+#include "engine/backend.h"
+#include "engine/runner.h"
+#include "ops/frame/target.h"
+
+namespace ops {
+namespace {
+TarnDevice* device() { return cpu_device_table.get(&cpu_device_table); }
+
+void begin(TarnNet* net) {
+    uint32_t state = 0;
+    cpu_device_table.create_net_state(device(), net, &state);
+    require(state, no_memory);
+    net->net_state = state;
+}
+
+// The choice also aligns the outputs, so it is made even for a layer that names its kernel.
+void choose(const Finishing& f) {
+    if (const int status = tarn_layer_generate_op_env(device(), f.net, f.layer)) throw Fault(status);
+    if (!f.kernel) return;
+    TarnLayer& layer = f.parameters<TarnLayer>();
+    tarn_kernel_state_release(f.net, layer.state);
+    layer.state = tarn_kernel_state_create(f.net, named_by_id | f.kernel->record.id);
+    require(layer.state != 0, no_memory);
+}
+
+void plan_workspace(TarnNet* net) {
+    each_lifetime(
+        net,
+        [&](uint32_t tensor) {
+            const uint64_t size = storage_bytes(*at<TarnTensor>(net, tensor));
+            require(size <= INT32_MAX, no_memory);
+            const uint32_t block = cpu_plan_block(net, uint32_t(size));
+            require(block, no_memory);
+            at<TarnTensor>(net, tensor)->slot = block;
+            at<TarnTensor>(net, tensor)->planned_size = uint32_t(size);
+        },
+        [&](uint32_t layer) {
+            const uint32_t state = at<TarnLayer>(net, layer)->state;
+            const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
+            if (!kernel->scratch) return;
+            const uint64_t wanted = kernel->scratch(net, layer) + 16 + 15;   // a block takes 16 more than it gives
+            require(wanted <= INT32_MAX, no_memory);
+            const uint32_t size = uint32_t(wanted) / 16 * 16, place = tarn_layer_scratch_alloc(net, net->net_state, size);
+            require(place, no_memory);
+            kernel->place_scratch(at<std::byte>(net, state), place, size);
+            tarn_layer_scratch_free(net, net->net_state, place, size);
+        },
+        [&](uint32_t tensor) {
+            cpu_release_block(net, at<TarnTensor>(net, tensor)->slot, at<TarnTensor>(net, tensor)->planned_size);
+        });
+    tarn_net_state_record(net)->finish_planning(net, net->net_state);
+    net->workspace_size = at<TarnCpuNetState>(net, net->net_state)->size;
+    tarn_freelist_init(net, offsetof(TarnNet, workspace_heap), 8, net->workspace_size);
+}
+}
+
+const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace};
+}

@@ -1,0 +1,61 @@
+#include "ops/frame/image.h"
+
+#include <cstring>
+
+#include "engine/registry.h"
+
+namespace ops {
+std::optional<ImageFormat> image_format(TarnLayout layout) {
+    using enum TarnLayout;
+    switch (layout) {
+    case nv21: case nv12: return ImageFormat::semi_planar;
+    case yv12: case i420: return ImageFormat::planar_420;
+    case i422: return ImageFormat::planar_422;
+    case yuyv: case uyvy: case y_plane: case u_plane: case v_plane: case uv_plane: case vu_plane:
+        return ImageFormat::one_plane;
+    default: return {};
+    }
+}
+
+ChromaRows chroma_rows(TarnNet* net, const TarnTensor& tensor, ChromaRows without_producer) {
+    constexpr uint32_t rgb_to_yv12 = 75, rgb_to_i420 = 77;
+    const uint32_t producer = tensor.producer;
+    if (!producer) return without_producer;
+    return is_op_type(net, producer, rgb_to_yv12) || is_op_type(net, producer, rgb_to_i420) ? ChromaRows::whole
+                                                                                            : ChromaRows::half;
+}
+
+Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma) {
+    const int rows = tensor.shape.h, width = tensor.shape.w;
+    const ptrdiff_t pitch = tensor.step[dim_h], luma_bytes = pitch * rows;
+    const auto plane = [&](ptrdiff_t start, int count, int bytes, ptrdiff_t to_odd, ptrdiff_t to_even) {
+        uint8_t* const data = tensor.data ? static_cast<uint8_t*>(tensor.data) + start : nullptr;
+        return ImagePlane{data, count, bytes, tensor.step[dim_n], to_odd, to_even};
+    };
+    const ImagePlane luma = plane(0, rows, width, pitch, 2 * pitch);
+    const auto planar = [&](ptrdiff_t to_second, int count, ptrdiff_t to_odd, ptrdiff_t to_even) {
+        return Image{3, {luma, plane(luma_bytes, count, width / 2, to_odd, to_even),
+                         plane(luma_bytes + to_second, count, width / 2, to_odd, to_even)}};
+    };
+    switch (format) {
+    case ImageFormat::semi_planar: return {2, {luma, plane(luma_bytes, rows / 2, width, pitch, 2 * pitch)}};
+    case ImageFormat::planar_420:
+        return chroma == ChromaRows::whole ? planar(luma_bytes / 2, rows / 2, pitch, 2 * pitch)
+                                           : planar(luma_bytes / 4, rows / 2, pitch / 2, pitch / 2 * 2);
+    case ImageFormat::planar_422: return planar(luma_bytes / 2, rows, width / 2, pitch);     // two rows to a pitch
+    default: return {1, {luma}};
+    }
+}
+
+void copy(const Image& from, const Image& to, int items, bool swap_pairs) {
+    for (int n = 0; n < items; ++n)
+        for (int i = 0; i < to.count; ++i)
+            for (int y = 0; y < to.planes[i].rows; ++y) {
+                const uint8_t* const source = from.planes[i].row(n, y);
+                uint8_t* const target = to.planes[i].row(n, y);
+                const int bytes = to.planes[i].bytes, swapped = swap_pairs && i == 1 ? bytes / 2 * 2 : 0;
+                for (int x = 0; x < swapped; x += 2) target[x] = source[x + 1], target[x + 1] = source[x];
+                std::memmove(target + swapped, source + swapped, size_t(bytes - swapped));
+            }
+}
+}

@@ -1,0 +1,45 @@
+// The planes of a camera's image, in a tensor of bytes or in a caller's buffer.
+//
+//     const Image image = image_in(view(tensor), ImageFormat::planar_420, chroma_rows(net, tensor));
+//     const uint8_t* luma = image.planes[0].row(n, y);
+//
+// Whoever asks names the format: mostly, a tensor's own layout isn't examined. An image with chroma takes two channels.
+#pragma once
+#include <optional>
+
+#include "ops/frame/view.h"
+
+namespace ops {
+enum class ImageFormat {
+    one_plane,
+    semi_planar,          // luma, then half as many rows of chroma pairs
+    planar_420,           // luma, then two planes of half its width and height
+    planar_422,           // luma, then two planes of half its width
+};
+std::optional<ImageFormat> image_format(TarnLayout layout);       // none: isn't a camera's
+
+struct ImagePlane {
+    uint8_t* data = nullptr;
+    int rows = 0, bytes = 0;              // of a row
+    // Bytes to the next item, from an even row to the odd one behind it, and to the next even one.
+    ptrdiff_t item = 0, to_odd = 0, to_even = 0;
+
+    uint8_t* row(int n, int y) const { return data + n * item + (y >> 1) * to_even + (y & 1) * to_odd; }
+};
+
+struct Image {
+    int count = 0;                        // of planes; chroma in the order in which it lies
+    ImagePlane planes[3];
+};
+
+// How far apart the chroma rows of a planar 4:2:0 tensor lie: half a row of its luma, or a whole one.
+enum class ChromaRows { half, whole };
+// The tensor's producer decides: the operators that make such images from colours write whole rows.
+ChromaRows chroma_rows(TarnNet* net, const TarnTensor& tensor, ChromaRows without_producer = ChromaRows::half);
+
+// The view's rows are those of the luma.
+Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma = ChromaRows::half);
+
+// Both have the same format and size. `swap_pairs` exchanges the two bytes of each semi-planar chroma sample.
+void copy(const Image& from, const Image& to, int items, bool swap_pairs = false);
+}

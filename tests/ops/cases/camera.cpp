@@ -1,0 +1,3 @@
+#include "case.h"
+
+Cases camera_cases() { return {}; }

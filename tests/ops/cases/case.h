@@ -1,0 +1,79 @@
+// A case of the operators' table: a few calls of the builder, and what they come to in real numbers.
+//
+//     {"doubled", real_types, [](Net& n) {
+//          const Value x = n.input({2, 5, 3, 7});
+//          return n.made(eltwise(n.b, {x, x}, Combine::sum), [&](int i, int c, int y, int w) { return 2 * x(i, c, y, w); });
+//      }},
+//
+// It knows no back end: nets.cpp runs it on each one that has kernels for its operators. Rounding adds up along a chain,
+// so a case is one layer, or a few that only move.
+#pragma once
+#include <deque>
+#include <string>
+
+#include "../plain.h"
+
+// A tensor of the net, and what it should hold.
+struct Value : Plain {
+    Tensor tensor;
+    operator Tensor() const { return tensor; }
+};
+
+// Describes a net and works out its results at the same time. Whatever goes into it is rounded to its type first.
+class Net {
+public:
+    explicit Net(DataType type) : type(type), b(type) {}
+
+    // Without a range in the format: fractions, each input in a range of its own, with a zero point off the middle.
+    Value input(Shape shape, Format format = {});
+    Value input(Plain values, Format format = {});
+    // Constants, which live as long as the net. Whole types round them to their own range, as the builder does weights.
+    Floats numbers(size_t count, Range range = {-1, 1});
+    Floats numbers(std::vector<float> values);
+
+    // What value(n, c, y, x[, z]) says of each place of an output. A whole tensor gets the range of these values, or
+    // the one given, which then clips them.
+    template <class Function> Value made(Tensor y, Function&& value, std::optional<Range> range = {}) {
+        return made(y, std::move(Plain(b.shape(y)).fill(value)), range);
+    }
+    Value made(Tensor y, Plain&& values, std::optional<Range> range = {});
+    // The same for a layer that only moves elements: it keeps their range, and has no tolerance.
+    template <class Function> Value moved(Tensor y, Function&& value) {
+        tolerance = 0;
+        return {Plain(b.shape(y)).fill(value), y};
+    }
+    void also_check(const Value& result) { results.push_back(result); }      // beside the one that the case returns
+
+    const DataType type;
+    NetBuilder b;
+    float tolerance = 1;              // times that of the back end and type
+    std::vector<Value> inputs, results;
+
+private:
+    std::vector<float> draw(size_t count, Range range);
+
+    std::deque<std::vector<float>> constants;
+    unsigned seed = 1;
+};
+
+struct Case {
+    struct Refusal {
+        Backend backend;
+        DataType type;
+        int status;
+    };
+
+    std::string name;
+    std::vector<DataType> types;
+    std::function<Value(Net&)> describe;
+    std::vector<Refusal> refusals = {};       // any other status than 0 fails the case
+};
+using Cases = std::vector<Case>;
+
+inline const std::vector<DataType> real_types = {DataType::f32, DataType::f16};
+inline const std::vector<DataType> real_and_bytes = {DataType::f32, DataType::f16, DataType::u8};
+inline constexpr Case::Refusal no_halves_on_cpu = {Backend::cpu, DataType::f16, tarn_unsupported};
+
+// Each in the file of its name.
+Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
+    movement_cases(), normalisation_cases(), windows_cases();

@@ -1,0 +1,49 @@
+#include "case.h"
+
+namespace {
+template <class Options> Floats weights_for(Net& n, Shape in, int outputs, const Options& o) {
+    return n.numbers(size_t(outputs * in.c / o.groups * o.kernel.h * o.kernel.w));
+}
+
+// Halves are rounded after each of so many terms.
+void allow_for_terms(Net& n, size_t terms) {
+    if (n.type == DataType::f16) n.tolerance = std::sqrt(float(terms));
+}
+
+Case convolution(std::string name, Shape in, int outputs, ConvOptions options) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input(in);
+        const Floats weights = weights_for(n, in, outputs, options), bias = n.numbers(size_t(outputs));
+        ConvOptions o = options;
+        if (o.act == Act::prelu) o.slopes = n.numbers(size_t(outputs));
+        allow_for_terms(n, weights.size() / size_t(outputs));
+        const Tensor y = conv(n.b, x, o, weights, bias);
+        return n.made(y, plain_conv(x, n.b.shape(y), o, weights, bias));
+    }, {no_halves_on_cpu}};
+}
+
+Case deconvolution(std::string name, Shape in, int outputs, DeconvOptions o) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input(in);
+        const Floats weights = weights_for(n, in, outputs, o), bias = n.numbers(size_t(outputs));
+        allow_for_terms(n, weights.size() / size_t(outputs));
+        const Tensor y = deconv(n.b, x, o, weights, bias);
+        return n.made(y, plain_deconv(x, n.b.shape(y), o, weights, bias));
+    }, {no_halves_on_cpu}};
+}
+}
+
+Cases convolution_cases() {
+    return {
+        convolution("stride 2", {2, 3, 17, 13}, 7, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}),
+        convolution("depthwise", {2, 7, 9, 7}, 7, {.kernel = 3, .pad = 1, .groups = 7, .act = Act::relu6}),
+        convolution("1 x 1 with slopes", {2, 5, 3, 33}, 6, {.act = Act::prelu}),
+        deconvolution("spread, one more row", {2, 7, 9, 7}, 5, {.kernel = 3, .stride = 2, .pad = 1, .out_pad = {0, 0, 1, 0}}),
+        deconvolution("spread, doubled", {1, 5, 3, 5}, 6, {.kernel = 2, .stride = 2}),
+        deconvolution("spread in groups", {1, 6, 6, 10}, 4, {.kernel = 3, .pad = 1, .groups = 2}),
+        deconvolution("spread, uneven pads", {1, 4, 6, 10}, 4, {.kernel = 4, .stride = 2, .pad = {1, 0, 2, 1}}),
+        deconvolution("spread, dilated", {1, 4, 11, 21}, 3, {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu}),
+        deconvolution("spread, four times", {1, 3, 9, 7}, 2, {.kernel = 4, .stride = 4}),
+        deconvolution("spread with gaps", {1, 2, 4, 3}, 3, {.kernel = 2, .stride = 3, .out_pad = {0, 0, 2, 1}}),
+    };
+}

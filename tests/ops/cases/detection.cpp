@@ -1,0 +1,3 @@
+#include "case.h"
+
+Cases detection_cases() { return {}; }

@@ -1,0 +1,63 @@
+#include "ops/elements/elements.h"
+
+#include <algorithm>
+
+#include "case.h"
+
+namespace {
+// A second input of one sample for each channel, or of fewer channels, serves all that it stands for.
+template <class With> Case combined(std::string name, Combine operation, Shape first, Shape second, With with) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input(first), y = n.input(second, {.range = Range{0.25f, 1}});
+        const Tensor result = eltwise(n.b, {x, y}, operation);
+        const int channels = n.b.shape(result).c;
+        return n.made(result, [&](int i, int c, int h, int w) {
+            return with(x(i, c * first.c / channels, h, w), y(i, c * second.c / channels, h % second.h, w % second.w));
+        });
+    }, {no_halves_on_cpu}};
+}
+
+template <class With> Case with_constant(std::string name, Combine operation, With with) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input({2, 3, 5, 3});
+        const Floats constant = n.numbers(3);
+        return n.made(eltwise(n.b, {x}, operation, {.constant = constant}),
+                      [&](int i, int c, int h, int w) { return with(x(i, c, h, w), constant[size_t(c)]); });
+    }, {no_halves_on_cpu}};
+}
+}
+
+Cases elements_cases() {
+    const Shape whole = {2, 6, 5, 3}, each = {2, 6, 1, 1};
+    return {
+        combined("sum", Combine::sum, whole, whole, std::plus()),
+        combined("largest", Combine::max, whole, whole, [](float a, float b) { return std::max(a, b); }),
+        combined("product with a factor for each channel", Combine::product, whole, each, std::multiplies()),
+        combined("product with fewer channels", Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
+        combined("quotient", Combine::quotient, whole, each, std::divides()),
+        with_constant("sum with a constant", Combine::sum, std::plus()),
+        with_constant("product with a constant", Combine::product, std::multiplies()),
+        {"sum of three", real_types, [=](Net& n) {
+             const Format wide = {.range = Range{-4, 5}};
+             const Value x = n.input(whole, wide), y = n.input(whole, wide), z = n.input(each);
+             return n.made(eltwise(n.b, {x, y, z}, Combine::sum, {.act = Act::relu6}), [&](int i, int c, int h, int w) {
+                 return activated(x(i, c, h, w) + y(i, c, h, w) + z(i, c, 0, 0), Act::relu6, 0);
+             });
+         }, {no_halves_on_cpu}},
+        {"scaled by channel", real_types, [](Net& n) {
+             const Value x = n.input({2, 3, 5, 3});
+             const Floats factor = n.numbers(3), bias = n.numbers(3), slopes = n.numbers(3);
+             return n.made(scale(n.b, x, factor, bias, Act::prelu, slopes), [&](int i, size_t c, int h, int w) {
+                 return activated(x(i, int(c), h, w) * factor[c] + bias[c], Act::prelu, slopes[c]);
+             });
+         }, {no_halves_on_cpu}},
+        {"scaled by element", real_types, [](Net& n) {
+             const Value x = n.input({2, 3, 5, 3});
+             const Floats factor = n.numbers(90), bias = n.numbers(90);
+             return n.made(scale(n.b, x, factor, bias), [&](int i, int c, int h, int w) {
+                 const size_t place = size_t(((i * 3 + c) * 5 + h) * 3 + w);
+                 return x(i, c, h, w) * factor[place] + bias[place];
+             });
+         }, {no_halves_on_cpu}},
+    };
+}

@@ -1,0 +1,3 @@
+#include "case.h"
+
+Cases matrix_cases() { return {}; }
