@@ -8,14 +8,28 @@
 #include "common/fixed_point.h"
 #include "common/parallel.h"
 #include "common/view.h"
+#include "isp/demosaic_methods.h"
 
-void raw_engine::demosaic(const cv::Mat& raw, cv::Mat& out, int pattern, int) {
+namespace {
+void bilinear(const cv::Mat& raw, const cv::Mat& out, _tag_NOR_BAYER_PATITEMN pattern) {
     // OpenCV names a pattern by the second and third sample of its second row. These codes are those of the pattern
     // with red and blue exchanged, so that red lands in channel 0.
-    constexpr int codes[] = {cv::COLOR_BayerRG2BGR, cv::COLOR_BayerGR2BGR, cv::COLOR_BayerGB2BGR, cv::COLOR_BayerBG2BGR};
-    INVARIANT(out.size() == raw.size() && out.type() == CV_MAKETYPE(out.depth(), 3));
+    constexpr int codes[] = {cv::COLOR_BayerRG2BGR, cv::COLOR_BayerGR2BGR,
+                             cv::COLOR_BayerGB2BGR, cv::COLOR_BayerBG2BGR};
     cv::Mat colour = retyped(out, CV_16UC3);
-    cv::cvtColor(retyped(raw, CV_16UC1), colour, codes[is_bayer_pattern(pattern) ? pattern : QBP_BGGR]);
+    cv::cvtColor(retyped(raw, CV_16UC1), colour, codes[pattern]);
+}
+}
+
+void raw_engine::demosaic(const cv::Mat& raw, cv::Mat& out, int pattern, int method) {
+    INVARIANT(out.size() == raw.size() && out.type() == CV_MAKETYPE(out.depth(), 3));
+    const auto known = is_bayer_pattern(pattern) ? _tag_NOR_BAYER_PATITEMN(pattern) : QBP_BGGR;
+    switch (method) {
+    case method_bilinear: return bilinear(raw, out, known);
+    case method_ppg: return PPG_Demosaic(raw, out, known).run_demosic();
+    case method_rcd: return RCD_Demosaic(raw, out, known).run_demosic();
+    default: return AHD_Demosaic(raw, out, known).run_demosic();
+    }
 }
 
 void raw_engine::linear_srgb(cv::Mat& image, const float* matrix, int bits) {

@@ -28,7 +28,7 @@ void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int patt
     parallel_strips(raw.rows, [&](int from, int to) {
         const int above = std::max(from - 2, 0), below = std::min(to + 2, raw.rows);   // whole cells beyond the strip
         cv::Mat rgb(below - above, raw.cols, CV_16SC3);
-        raw_engine::demosaic(src.rowRange(above, below), rgb, pattern, 1);
+        raw_engine::demosaic(src.rowRange(above, below), rgb, pattern, raw_engine::method_bilinear);
         raw_engine::linear_srgb(rgb, yratio_colour_matrix, 14);
         std::vector<uint16_t> levels(size_t(raw.cols));
         for (int y = from; y < to; ++y) {
