@@ -8,13 +8,7 @@
 
 #include "api/context.h"
 #include "support/night_burst.h"
-
-// Sweeps make a hundred runs and more; the phone's processor is emulated, where a single one takes half a minute.
-#ifdef __aarch64__
-#define SWEEP() GTEST_SKIP() << "too slow in the emulator"
-#else
-#define SWEEP() static_assert(true)
-#endif
+#include "support/sweep.h"
 
 struct Shot {
     int status;
@@ -33,8 +27,9 @@ struct Wishes {
 struct Camera {
     VrlContext* handle = nullptr;
 
-    explicit Camera(cv::Size size, int mode = 1) {
+    explicit Camera(cv::Size size, int mode = 1, int camera_state = 2) {
         EXPECT_EQ(NOR_VRL_Init(&handle, mode, size.width, size.height), ok);
+        handle->camera_state = camera_state;   // which no caller can
         EXPECT_EQ(NOR_VRL_PreProcess(handle), ok);
     }
     ~Camera() { NOR_VRL_Uninit(&handle); }

@@ -3,55 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cstddef>
-#include <memory>
 #include <thread>
 
-#include "common/check.h"
-#include "common/raw_format.h"
-#include "dkr/tenebra.h"
-#include "support/night_burst.h"
-#include "support/property.h"
+#include "dkr/pipeline.h"
 
 namespace {
-// A pipeline as a camera sets it up; the neural runtime's stand-in takes the orders.
-struct Pipeline {
-    explicit Pipeline(const char* orders, int model = 3814) {
-        setup->ai_workmode = 1;
-        setup->ai_model_index[0] = model;
-        setup->use_hta = 2;
-        setup->width = 1200;
-        setup->height = 900;
-        setup->dumppath = "";
-        const Property given("neuron_orders", orders);
-        EXPECT_EQ(Tenebra_Init(nullptr, &state, setup.get()), ok);
-    }
-    ~Pipeline() { Tenebra_Uninit(state); }
-
-    int run(NightBurst burst, cv::Mat1w& result, const Cancel& cancel = {}, MemMgrHandle memory = nullptr) {
-        std::vector<_tag_RAWImage> frames;
-        for (size_t i = 0; i < burst.frames.size(); ++i) {
-            burst.frames[i] = burst.frames[i].clone();
-            frames.push_back(burst.raw(i));
-        }
-        setup->lsc = burst.lens_shading();
-        setup->croprect = {};
-        result.create(burst.options.size);
-        KVIMOFFSCREEN output = {};
-        convertRaw2Kvim(result, &output, burst.options.pattern, burst.options.depth);
-        return Tenebra_Run(memory, state, frames, setup.get(), &output, cancel);
-    }
-    std::unique_ptr<TenebraInitParam> setup = std::make_unique<TenebraInitParam>();
-    TenebraState* state = nullptr;
-};
-
-// Of one colour in a flat part of the frame, whose width is even.
-double grain(const cv::Mat1w& frame, cv::Rect part) {
-    const cv::Mat cells = frame(part).clone().reshape(2, part.height / 2).colRange(0, part.width / 2);
-    cv::Scalar mean, deviation;
-    cv::meanStdDev(cells, mean, deviation);
-    return deviation[0];
-}
-
 int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
 
 // Lets the driver's own thread go on, and cancels from any other. The driver looks for a reference in the third word.
