@@ -14,7 +14,8 @@
  *
  * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. Take the darker
  * ones with less gain before you shorten the shutter: brightened noise passes for motion, and where something moves
- * the result comes from one of them alone. All frames and the output have one size, with even sides, and one format.
+ * the result comes from one of them alone. Of the darkest exposure only one frame is used: more of it gain nothing.
+ * All frames and the output have one size, with even sides, and one format.
  *
  * The pipeline works on the caller's frames in place; they stay valid until NOR_VRL_Process returns, and hold anything
  * afterwards. Whatever its status, the burst is over then. NOR_VRL_PostProcess drops one that was only begun.
@@ -123,9 +124,9 @@ typedef struct VrlContext VrlContext;
 /* Asked between the stages of a run, as (0, NULL, user_data): 0 goes on, 6 cancels.
  * It may be called from a worker thread as well as from the caller's own.
  *
- * user_data isn't opaque: its third pointer-sized word must be null or point to at least 24 bytes. When it
- * isn't null, the library replaces it by the address of the index of the reference frame, the one that the result is
- * aligned with; it is there as long as the handle. */
+ * user_data isn't opaque: it must be null or point to at least 24 bytes. When the third pointer-sized word there isn't
+ * null, the library replaces it by the address of the index of the reference frame, the one that the result is aligned
+ * with; it is there as long as the handle. */
 typedef int (*VrlCancelCallback)(int32_t progress, void* reserved, void* user_data);
 
 /* The camera mode is 1 or above. Some phones have a number of their own, with a tuning for their sensor.

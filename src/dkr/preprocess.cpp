@@ -20,6 +20,8 @@ using Frames = std::vector<_tag_RAWImage>;
 
 constexpr float same_exposure = 0.25f;   // EV
 
+bool next_level(const _tag_RAWImage& frame, const _tag_RAWImage& next) { return next.ev - frame.ev > same_exposure; }
+
 void log_order(const char* title, const Frames& frames) {
     log_at(1, "%s", title);
     for (size_t i = 0; i < frames.size(); ++i)
@@ -58,6 +60,17 @@ void ev_from_exposure(Frames& frames) {
     const auto falls = [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev - b.ev > same_exposure; };
     if (std::ranges::adjacent_find(frames, falls) != frames.end())
         sort_keeping_order(frames, [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev < b.ev; });
+}
+
+int count_levels(const Frames& frames) {
+    int levels = 1;
+    for (size_t i = 1; i < frames.size(); ++i) levels += next_level(frames[i - 1], frames[i]);
+    return levels;
+}
+
+// Of three levels, frame 1 is to be the middle one, and nothing merges the darkest.
+void keep_one_darkest(Frames& frames) {
+    frames.erase(frames.begin() + 1, std::ranges::adjacent_find(frames, next_level) + 1);
 }
 
 void drop_faces_outside(faceInfo& faces, cv::Size frame) {
@@ -118,7 +131,7 @@ int report_reference(TenebraInitParam& setup, const Cancel& cancel) {
 int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel) {
     PerfTimer timer("preprocess");
     Frames& working = burst.working;
-    const int n = int(working.size()), width = working[0].width, height = working[0].height;
+    const int width = working[0].width, height = working[0].height;
     const CameraMode& mode = camera_mode(GlobalCameraMode);
     setup.croprect = {0, 0, width, height};
 
@@ -130,17 +143,18 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     ev_from_exposure(working);
     perf_timer_step(&timer, "calculateEV");
 
+    const int levels = count_levels(working);
+    if (levels == 3) keep_one_darkest(working);
+    const int n = int(working.size());
     const _tag_RAWImage& last = working.back();
     int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) { return std::abs(frame.ev - last.ev) <= same_exposure; }));
-    int levels = 1;
-    for (int i = 1; i < n; ++i) levels += working[size_t(i)].ev - working[size_t(i) - 1].ev > same_exposure;
     log_at(1, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", merged, levels);
     const auto refuse = [](const char* why) {
         report_error("Bad argument", "preprocess", __FILE__, __LINE__, why);
         return bad_argument;
     };
     if (merged < 2 || levels < 2 || levels > 3) return refuse("incorrect input array setting!");
-    if (levels == 2 && setup.camerastate == 2) return refuse("input array must have three different ev!");
+    if (levels == 2 && setup.camerastate != 3) return refuse("input array must have three different ev!");
 
     // Without lens shading the samples have their digital gain already, and no black level.
     _tag_NOR_LenshadingTable& lsc = setup.lsc;

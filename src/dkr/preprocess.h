@@ -5,8 +5,8 @@
 //     burst.MFArray      // the brightest exposure; the merge leaves its result in frame 0
 //     burst.HDRArray     // from the darkest exposure to the brightest one
 //
-// A burst needs three exposure levels, more than 0.25 EV apart, and two frames or more at the brightest. Afterwards
-// all samples have 14 bits.
+// A burst needs three exposure levels, more than 0.25 EV apart, and two frames or more at the brightest; for the linear
+// fusion two levels do. Of three, the darkest keeps only one frame. Afterwards all samples have 14 bits.
 #pragma once
 #include <vector>
 

@@ -50,6 +50,7 @@ TEST(Preprocess, SortsABurstByExposure) {
         {{0, 0, -2, -2.2f, -4}, ok, {4, 3, 2, 1, 0}, 2, 3},       // one level for both of them
         {{0.5f, 0.5f, 0, -0.5f}, ok, {3, 2, 1, 0}, 2, 3},         // within one step
         {{-0.7f, 0, 0, -1.4f}, ok, {3, 0, 2, 1}, 2, 3},
+        {{0, 0, -2, -4, -4, -4}, ok, {4, 2, 1, 0}, 2, 3},         // one of the darkest stays
         {{0, 0, 0, -4}, bad_argument, {3, 2, 1, 0}, 0, 0},
         {{0, 0, -2, -4, -6}, bad_argument, {4, 3, 2, 1, 0}, 0, 0},
         {{0, -2, -4}, bad_argument, {2, 1, 0}, 0, 0},
