@@ -106,8 +106,12 @@ struct CameraMode {
     int face_middle = 128;                         // of 256 levels: fully up to this one,
     int face_divisor = 1;                          // and by this much less
 
-    bool wavelet_denoise = false;                  // of the dark frames, instead of the multi-layer one
+    Condition wavelet_denoise = never;             // of the dark frames, instead of the multi-layer one
     bool lifts_faces = false;                      // tone mapping brings faces up to their brightness in the reference
+
+    // Linear fusion
+    bool twenty_bits = false;                      // instead of 15, with wider ghosts, and ResultYFix on the result
+    int linear_weight_shift = 0;                   // in the place of weight_shift
 };
 
 inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, .dark = 0.1f, .dark_shaded = 0.05f,
@@ -116,7 +120,7 @@ inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, 
 inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 515, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
      .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .measures_portrait = true,
-     .wavelet_denoise = true},
+     .wavelet_denoise = always},
     {.mode = 516, .module_1 = true},
     {.mode = 524, .module_1 = true},
     {.mode = 528, .module_1 = true},
@@ -132,19 +136,21 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 1566, .black_shift = {.from = 4, .to = 6, .offset = -32, .slope = 8, .most = 16, .first_level = 1}},
     {.mode = 1587, .difference_divisor = 5, .weight_blur = 12},
     {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
-     .protects_portrait = always, .guards_highlights = linear_fusion},
+     .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
     {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
-     .protects_portrait = always, .guards_highlights = linear_fusion},
+     .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
     {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12, .protects_portrait = linear_fusion_or_scene_10,
-     .guards_highlights = always, .adjusts_faces = not_in_scene_10, .lifts_faces = true},
-    {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .measures_portrait = true, .wavelet_denoise = true},
+     .guards_highlights = always, .adjusts_faces = not_in_scene_10, .wavelet_denoise = linear_fusion,
+     .lifts_faces = true, .linear_weight_shift = 7},
+    {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .measures_portrait = true,
+     .wavelet_denoise = always},
     {.mode = 2319, .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16, .second_frame = true},
      .module_1 = true, .desaturates = true, .measures_portrait = true},
     {.mode = 2324, .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
      .module_1_isp_gain = unlimited, .merge_gain = 16, .clean_total_gain = 64, .clean_divisor = 5, .merges_more = true},
     {.mode = 2329, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
      .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .measures_portrait = true,
-     .wavelet_denoise = true},
+     .wavelet_denoise = always},
     {.mode = 2337, .module_1 = true, .merge_gain = 64},
     {.mode = 2341, .module_1_isp_gain = unlimited},
     {.mode = 2343, .module_1_isp_gain = unlimited, .clean_total_gain = 60, .clean_divisor = 5, .merges_more = true,

@@ -38,7 +38,7 @@ struct RAW_HDR {
     // The alignment, for each frame. Images are CV_8UC1 thumbnails.
     std::vector<cv::Mat> gray_plain;
     std::vector<cv::Mat> max_plain;     // the largest of B, G, R
-    std::vector<cv::Mat> gray_track;    // as bright as the reference
+    std::vector<cv::Mat> gray_track;    // as bright as the reference; later the masks of fusion or denoise
     std::vector<Homography> homo_matrix;
     std::vector<cv::Mat> offsetX, offsetY;   // CV_32FC1: from a place of the reference to the same thing in the frame
     std::vector<__tag_rect> valid_rects;

@@ -16,6 +16,7 @@
 #include "dkr/deghost/deghost.h"
 #include "dkr/deghost/hdr_alignment.h"
 #include "dkr/fusion/demosaic_fusion.h"
+#include "dkr/fusion/linear_fusion.h"
 #include "dkr/merge/merge.h"
 #include "dkr/preprocess.h"
 #include "dkr/raw_hdr.h"

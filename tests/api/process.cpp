@@ -45,6 +45,16 @@ TEST(Process, ABurstBecomesOneFrame) {
     EXPECT_LT(cv::mean(shot.picture(middle))[0], 0.85 * cv::mean(shot.picture(side))[0]);
 }
 
+TEST(Process, TheLinearFusionTakesTheWholeRoadToo) {
+    SWEEP();
+    const cv::Rect patch = burst().scene.patches[1];
+    const cv::Rect inside(patch.tl() + cv::Point(12, 12), patch.br() - cv::Point(12, 12));
+    const Shot ordinary = Camera(burst().options.size).take(burst());
+    const Shot linear = Camera(burst().options.size, 1, 3).take(burst());
+    ASSERT_EQ(linear.status, ok);
+    EXPECT_NEAR(cv::mean(linear.picture(inside))[0] / cv::mean(ordinary.picture(inside))[0], 1.55, 0.15);
+}
+
 TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
     SWEEP();
     const Shot expected = Camera(burst().options.size).take(burst());

@@ -9,6 +9,7 @@
 #include "common/gaussian_weights.h"
 #include "common/parallel.h"
 #include "dkr/camera_mode.h"
+#include "dkr/deghost/hard_masks.h"
 #include "dkr/deghost/mask_regions.h"
 #include "mf/raw_warp.h"
 #include "mf/warp_bilinear.h"
@@ -140,6 +141,9 @@ void deghost_hardmask(RAW_HDR& hdr) {
     }
     for (int i = 0; i < hdr.fusion_num; ++i) save_mat_dump(hdr.gray_track[i], "%s/w_gray_adjust_warp_%d.jpg", dump_prefix, i);
     calc_ghost_area(hdr.gray_track, hdr.evs, hdr.valid_rects, hdr.ghost_map, hdr.hl_ghost, hdr.ref_id, hdr.ref_total_gain);
+    if (!hdr.demosaic_fusion)
+        calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.gray_track, hdr.raw_mats[hdr.ref_id],
+                        _tag_NOR_BAYER_PATITEMN(hdr.bayer), hdr.bit_depth, hdr.ghost_map, hdr.hl_ghost);
     if (hdr.camerastate == 1) {                    // nothing is expected to move before a tripod
         hdr.ghost_map.setTo(0);
         hdr.hl_ghost.setTo(0);

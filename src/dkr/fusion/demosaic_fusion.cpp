@@ -1,6 +1,5 @@
 #include "dkr/fusion/demosaic_fusion.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include <opencv2/imgproc.hpp>
@@ -12,18 +11,13 @@
 #include "dkr/camera_mode.h"
 #include "dkr/fusion/luminance.h"
 #include "dkr/fusion/raw_hdr_fusion.h"
-#include "dkr/stage.h"
-#include "dkr/tone/dynamic_range.h"
+#include "dkr/fusion/shared_steps.h"
 #include "isp/nlm_denoise.h"
 #include "mf/lens_shading.h"
 #include "mf/thumbnails.h"
 #include "mf/wavelet_denoise.h"
 
 namespace {
-void dump(const cv::Mat& raw, const char* name, int number = 0) {
-    SaveData(raw.data, int32_t(raw.total() * raw.elemSize()), name, dump_prefix, number);
-}
-
 void split(RAW_HDR& hdr, int frame, const std::vector<uint16_t>& gamma_table) {
     const size_t k = size_t(frame), spare = size_t(hdr.hdr_num) + k;
     const auto plane = [&] { return cv::Mat(hdr.height, hdr.width, CV_16SC1); };
@@ -35,8 +29,8 @@ void split(RAW_HDR& hdr, int frame, const std::vector<uint16_t>& gamma_table) {
 }
 
 void denoise_dark_frames(RAW_HDR& hdr) {
-    const float threshold = std::clamp((1.5f * hdr.total_gain + 15) / 15, 0.5f, 4.0f);
-    const bool wavelet = camera_mode(GlobalCameraMode).wavelet_denoise;
+    const float threshold = wavelet_threshold(hdr.total_gain, 15);
+    const bool wavelet = camera_mode(GlobalCameraMode).wavelet_denoise();
     if (wavelet) calc_weight_samllmask(hdr.gray_plain, hdr.gray_track[0], hdr.gray_track[1]);
     for (size_t k = 0; k + 2 < size_t(hdr.fusion_num); ++k) {
         if (wavelet) wavelet_denoise_dcraw(hdr.raw_mats[k], hdr.gray_track[k], threshold, hdr.bit_depth);
@@ -79,12 +73,11 @@ void demosic_preprocess(RAW_HDR& hdr) {
     const size_t fusion_num = size_t(hdr.fusion_num), last = size_t(hdr.ref_id);
     hdr.luma_images.resize(size_t(hdr.hdr_num));
     hdr.ratio_images.resize(size_t(hdr.hdr_num));
-    // A short merge leaves no buffer to work in.
-    if (hdr.raw_mats.size() <= fusion_num) hdr.raw_mats.emplace_back(hdr.height, hdr.width, CV_16SC1);
+    provide_spare_frames(hdr, 1);
 
-    dump(hdr.raw_mats[0], "%s/-4EV_BeforeDenoise.raw");
+    dump_frame(hdr.raw_mats[0], "%s/-4EV_BeforeDenoise.raw");
     denoise_dark_frames(hdr);
-    dump(hdr.raw_mats[0], "%s/-4EV_AfterDenoise.raw");
+    dump_frame(hdr.raw_mats[0], "%s/-4EV_AfterDenoise.raw");
 
     // What the reference takes where its highlights have moved.
     scaleRaw(hdr.raw_mats[last - 1], hdr.raw_mats[fusion_num], hdr.bit_depth, std::exp2(hdr.evs[last] - hdr.evs[last - 1]));
@@ -102,18 +95,10 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
     cv::Mat &brightest = hdr.raw_mats[size_t(ref_id)], &brightened = hdr.raw_mats[size_t(fusion_num)];
     hdr.fusion_out = output;
     brightest = retyped(samples(reference), CV_16SC1);
-    for (int i = 0; i < fusion_num; ++i) dump(hdr.raw_mats[size_t(i)], "%s/hdr_frames_repush1_%d.raw", i);
+    for (int i = 0; i < fusion_num; ++i) dump_frame(hdr.raw_mats[size_t(i)], "%s/hdr_frames_repush1_%d.raw", i);
 
-    stage("LinearFusionRaw2", [&] {
-        const In8 moved = hdr.ghost_hl_large;
-        const In16 instead = brightened;
-        const Out16 raw = brightest;
-        parallel_rows(raw.rows, [&](int y) {
-            for (int x = 0; x < raw.cols; ++x)
-                raw(y, x) = uint16_t(((255 - moved(y, x)) * raw(y, x) + moved(y, x) * instead(y, x)) >> 8);
-        });
-    });
-    for (int i = 0; i < fusion_num; ++i) dump(hdr.raw_mats[size_t(i)], "%s/hdr_frames_repush2_%d.raw", i);
+    stage("LinearFusionRaw2", [&] { LinearFusionRaw<255, 8>(brightest, brightened, hdr.ghost_hl_large, brightest); });
+    for (int i = 0; i < fusion_num; ++i) dump_frame(hdr.raw_mats[size_t(i)], "%s/hdr_frames_repush2_%d.raw", i);
 
     log_at(2, "calc_gamma_degammaTable begin");
     const std::vector<uint16_t> gamma_table = calc_gammaTable(14, hdr.fusion_gamma);
@@ -121,10 +106,11 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
     log_at(2, "calc_gamma_degammaTable end");
     stage.step("calc_gammaTable");
 
-    const auto bayer = _tag_NOR_BAYER_PATITEMN(hdr.bayer);
-    const bool lifts_faces = camera_mode(GlobalCameraMode).lifts_faces;
-    cv::Mat thumbnail(hdr.thumb_height, hdr.thumb_width, CV_16UC1);
-    if (lifts_faces) raw_downsample_fix_for_dro(brightest, thumbnail, bayer, hdr.bit_depth);
+    cv::Mat thumbnail;   // of the reference, where its faces count
+    if (camera_mode(GlobalCameraMode).lifts_faces) {
+        thumbnail.create(hdr.thumb_height, hdr.thumb_width, CV_16UC1);
+        raw_downsample_fix_for_dro(brightest, thumbnail, _tag_NOR_BAYER_PATITEMN(hdr.bayer), hdr.bit_depth);
+    }
 
     const float scale_ev = 0.3f * effect.sn_scale;
     log_at(2, "ev+ scale_ev=%f", double(scale_ev));
@@ -141,16 +127,8 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
         RawHDRFusion(hdr.raw_mats, hdr.luma_images, hdr.ratio_images, hdr.ghost_hl_large, hdr.ghost_mask_large, hdr.portrait_mask,
                      hdr.fusion_out, degamma_table, effect);
     });
-    dump(hdr.fusion_out, "%s/fusion_out1.raw");
+    dump_frame(hdr.fusion_out, "%s/fusion_out1.raw");
     hdr.luma_images.clear();
     hdr.ratio_images.clear();
-
-    stage("raw_dro", [&] {
-        const ToneMapping tone = {.length = effect.tone_length, .contrast = effect.tone_contrast};
-        if (tone.length == 0) return;
-        if (lifts_faces) raw_dro_withref(hdr.fusion_out, bayer, hdr.bit_depth, tone, hdr.portrait_mask, thumbnail);
-        else raw_dro(hdr.fusion_out, bayer, hdr.bit_depth, tone);
-    });
-    SaveData(hdr.fusion_out.data, hdr.width * hdr.height * 2, "%s/fusion_out2_dro_len%d_cont%d.raw", dump_prefix,
-             effect.tone_length, effect.tone_contrast);
+    map_tones(stage, hdr, effect, thumbnail);
 }

@@ -10,6 +10,9 @@
 
 #include "common/view.h"
 
+// By brightness alone, for exposures that are made from one frame.
+void calc_weight_mask(const std::vector<cv::Mat>& grays, const std::vector<cv::Mat>& weight_mask, int bits);
+
 // The masks hold 255 where the darkest exposure, or the one after it, doesn't count. The portrait may be empty.
 void calc_weight_mask(const std::vector<cv::Mat>& grays, const cv::Mat& portrait, const std::vector<cv::Mat>& weight_mask,
                       In8 not_first, In8 not_second, int bits);

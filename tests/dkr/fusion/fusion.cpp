@@ -70,6 +70,17 @@ TEST(FusionWeights, FavourTheExposureThatSuitsTheBrightness) {
     }
 }
 
+TEST(FusionWeights, ThoseOfTheLinearFusionShiftInOneModeAndAreNeverSmoothed) {
+    for (const auto& [mode, shift] : {std::pair(1, 0), {1660, 7}, {8208, 0}, {1651, 0}}) {
+        const RunSettings settings(mode);
+        const Images grays = flat({16, 16}, {0, 0, 0, 0}), weights = copies(grays);
+        for (size_t k = 0; const int middle : {168, 158, 148, 127})
+            OutS16{grays[k++]}(0, 0) = int16_t((middle + shift) * 16);
+        calc_weight_mask(grays, weights, 12);
+        EXPECT_EQ(first_pixels(weights), std::vector(4, 1023)) << mode;
+    }
+}
+
 TEST(FusionWeights, SomeModesSmoothThem) {
     const auto widest_step = [](int mode) {
         const RunSettings settings(mode);

@@ -1,0 +1,96 @@
+// Bursts through the whole pipeline, with the settings that the exported functions don't offer.
+#include "dkr/pipeline.h"
+#include "dkr/tuning.h"
+#include "support/sweep.h"
+
+namespace {
+const std::vector<float> usual_ev = ShootOptions().ev;
+
+// With the tuning that the library picks for the burst, which doesn't brighten it at a gain of 16 or less.
+cv::Mat1w picture(const NightBurst& burst, PipelineOptions options = {}) {
+    options.size = burst.options.size;
+    select_tuning(&options.tuning, nullptr, 100 * burst.options.sensor_gain);
+    cv::Mat1w result;
+    EXPECT_EQ(Pipeline(options).run(burst, result), ok);
+    return result;
+}
+
+// Whole cells that show the patch in every frame.
+cv::Rect inside(cv::Rect patch) {
+    constexpr int rim = 12;
+    return {(patch.x + rim) & ~1, (patch.y + rim) & ~1, (patch.width - 2 * rim) & ~1, (patch.height - 2 * rim) & ~1};
+}
+
+double level(const cv::Mat1w& frame, cv::Rect patch) { return cv::mean(frame(inside(patch)))[0]; }
+
+double relative_noise(const cv::Mat1w& frame, cv::Rect patch) {
+    return grain(frame, inside(patch)) / level(frame, patch);
+}
+
+const cv::Mat1w& ordinary() {
+    static const cv::Mat1w result = picture(shoot());
+    return result;
+}
+
+void expect_linear_fusion(int mode, int ai_workmode, const std::vector<float>& ev) {
+    SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << ai_workmode << ", " << testing::PrintToString(ev));
+    const NightBurst burst = shoot({.ev = ev});
+    const cv::Mat1w result = picture(burst, {.camerastate = 3, .cameramode = mode, .ai_workmode = ai_workmode});
+    const cv::Mat1w one_frame = burst.frames[0] - burst.info[0].blackLevel[0];
+    for (size_t i = 0; i < 4; ++i) {
+        const cv::Rect patch = burst.scene.patches[i];
+        EXPECT_NEAR(level(result, patch) / level(ordinary(), patch), 1.55, 0.15) << i;
+        EXPECT_LE(relative_noise(result, patch), 0.75 * relative_noise(one_frame, patch)) << i;
+    }
+    const cv::Rect lamp = burst.scene.lamp;
+    const cv::Rect core(lamp.tl() + cv::Point(lamp.size() * 3 / 8), lamp.size() / 4);
+    const cv::Rect ring(lamp.x + lamp.width / 10, core.y, lamp.width / 10, core.height);
+    EXPECT_LE(cv::mean(result(core))[0], 0.6 * cv::mean(result(ring))[0]);
+}
+}
+
+TEST(WholeRun, TheLinearFusionLiftsShadowsAndKeepsTheLamp) { expect_linear_fusion(1651, 0, usual_ev); }
+
+TEST(WholeRun, SoItDoesInOtherModesAndOnShortBursts) {
+    SWEEP();
+    for (const int mode : {1, 1660, 1651})
+        for (const int ai_workmode : {1, 0})
+            for (const std::vector<float>& ev : {usual_ev, {0, 0, -2, -4}, {0, 0, -3}})
+                expect_linear_fusion(mode, ai_workmode, ev);
+}
+
+TEST(WholeRun, OtherSettingsOfTheDemosaicFusionKeepItsBrightness) {
+    SWEEP();
+    const NightBurst burst = shoot(), on_tripod = shoot({.ev = {-4, -4, -2, -2, 0, 0}, .shift = 0, .rotation = 0});
+    const cv::Mat1w results[] = {picture(on_tripod, {.camerastate = 1}), picture(burst, {.ai_workmode = 0}),
+                                 picture(burst, {.ai_workmode = 2}), picture(burst, {.enable_inputgic = true})};
+    for (size_t run = 0; run < std::size(results); ++run)
+        for (size_t i = 0; i < 5; ++i) {
+            // A tripod's burst keeps the noise of a single frame, which lifts the darkest patch.
+            const double tolerance = run == 0 && i == 0 ? 0.04 : 0.03;
+            const cv::Rect patch = burst.scene.patches[i];
+            EXPECT_NEAR(level(results[run], patch) / level(ordinary(), patch), 1, tolerance) << run << ' ' << i;
+        }
+}
+
+TEST(WholeRun, MoreFramesOfTheDarkestExposureDoNoHarm) {
+    SWEEP();
+    const auto burst = [](size_t more) {
+        std::vector<float> ev = usual_ev;
+        ev.resize(ev.size() + more, ev.back());
+        return shoot({.ev = ev, .sensor_gain = 4});
+    };
+    const cv::Mat1w with_one = picture(burst(0)), with_three = picture(burst(2));
+    EXPECT_EQ(cv::norm(picture(burst(1)), with_one, cv::NORM_INF), 0);
+    for (const cv::Rect& patch : burst(0).scene.patches)
+        EXPECT_NEAR(grain(with_three, inside(patch)) / grain(with_one, inside(patch)), 1, 0.1) << patch;
+}
+
+TEST(WholeRun, TwoExposuresAreTooFewForTheDemosaicFusion) {
+    const NightBurst burst = shoot({.size = {64, 48}, .ev = {-3, -3, -3, -3, 0, 0}, .shift = 0, .rotation = 0});
+    cv::Mat1w result;
+    for (const int camerastate : {0, 1, 2}) {
+        Pipeline pipeline({.size = burst.options.size, .camerastate = camerastate, .ai_workmode = 0});
+        EXPECT_EQ(pipeline.run(burst, result), bad_argument) << camerastate;
+    }
+}
