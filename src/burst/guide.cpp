@@ -63,6 +63,14 @@ void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 m
         }
 }
 
+void QHDRP_GreenGuideHalf(In16 tile, Out8 green, int pattern, const GuideTone& tone, Out8 other, uint32_t* scratch) {
+    const int first = site_of(pattern, channel_gr), second = site_of(pattern, channel_gb);
+    box_guide(plane_of(tile, first), green, 1, tone.of(first), scratch);
+    box_guide(plane_of(tile, second), other, 1, tone.of(second), scratch);
+    for (int y = 0; y < green.rows; ++y)
+        for (int x = 0; x < green.cols; ++x) green(y, x) = uint8_t((green(y, x) + other(y, x) + 1) >> 1);
+}
+
 void QHDRP_GreenGuide(In16 tile, Out8 green, int pattern, const uint8_t* lut) {
     const In16 upper = plane_of(tile, site_of(pattern, channel_gr)), lower = plane_of(tile, site_of(pattern, channel_gb));
     for (int y = 0; y < green.rows; ++y)

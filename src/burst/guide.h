@@ -33,3 +33,6 @@ void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 m
 
 // The greens of each Bayer cell, without gain.
 void QHDRP_GreenGuide(In16 tile, Out8 green, int pattern, const uint8_t* lut);
+
+// The greens of each Bayer cell as a guide of radius 1 shows them. It works in `other`, a plane of the same size.
+void QHDRP_GreenGuideHalf(In16 tile, Out8 green, int pattern, const GuideTone& tone, Out8 other, uint32_t* scratch);

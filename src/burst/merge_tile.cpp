@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "burst/plane_buffer.h"
+#include "burst/structure_map.h"
 #include "common/bayer_planes.h"
 #include "common/box_mean.h"
 #include "common/fixed_point.h"
@@ -10,6 +12,7 @@
 namespace {
 constexpr int margin = 8;               // quads: as far as smoothing and weighing look beyond a tile
 constexpr int reference_weight = 255;   // as for a frame that agrees fully
+constexpr uint32_t most_weight = 256;   // of a frame that is sharper too
 
 // With its margins, and sides that are multiples of 4. What that takes lies outside the picture or, for the last
 // tiles, on their near side.
@@ -22,10 +25,6 @@ cv::Rect with_margins(cv::Rect tile) {
 template <class T> View<T> cut(const Buffer<T>& buffer, int rows, int cols) {
     INVARIANT(size_t(rows) * size_t(cols) <= buffer.size());
     return {buffer.data(), rows, cols};
-}
-
-template <class T> void fill(View<T> plane, int value) {
-    for (int y = 0; y < plane.rows; ++y) std::ranges::fill(plane.row(y), T(value));
 }
 
 // To 14 bits, with the gain about the black level.
@@ -44,14 +43,15 @@ void QHDRP_NormalizeTiles(const MergeWorkRecord& merge, Out16 tile) {
 
 int difference(int level) { return 2 * std::abs(level - 128); }
 
-// Adds a frame to the sums, weighed by how much it differs around each place.
-void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, Out8 differences, View<uint32_t> sums, Out16 weights,
-                     uint32_t* scratch) {
+// Adds a frame to the sums, weighed by how much it differs around each place, and by its ratio of structure.
+void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, In8 structure, Out8 differences,
+                     View<uint32_t> sums, Out16 weights, uint32_t* scratch) {
     for (int y = 0; y < differences.rows; ++y)
         for (int x = 0; x < differences.cols; ++x) differences(y, x) = uint8_t(difference(map(2 * y, 2 * x)));
     box_sums(differences, 2, scratch, [&](int y, auto sum) {
         for (int x = 0; x < differences.cols; ++x) {
-            const uint32_t weight = merge.weight_lut[std::min<uint32_t>(sum(x), weight_lut_size - 1)];
+            const int agreement = merge.weight_lut[std::min<uint32_t>(sum(x), weight_lut_size - 1)];
+            const uint32_t weight = std::min(uint32_t(mul_q<7>(agreement, structure(y, x))), most_weight);
             weights(y, x) = uint16_t(weights(y, x) + weight);
             for (int site = 0; site < 4; ++site)
                 for (int row = 2 * y; row < 2 * y + 2; ++row)
@@ -147,9 +147,8 @@ void QHDRP_RefillBase(const MergeWorkRecord& merge, In16 merged, In8 green, In16
 }
 }
 
-TileWorkspace::TileWorkspace(MemMgrHandle memory, cv::Size largest) {
-    const cv::Size size = with_margins({{0, 0}, largest}).size();
-    const size_t quads = size_t(size.area());
+TileWorkspace::TileWorkspace(MemMgrHandle memory, cv::Size largest) : capacity(with_margins({{0, 0}, largest}).size()) {
+    const size_t quads = size_t(capacity.area());
     reference = {memory, 4 * quads};
     frame = {memory, 4 * quads};
     reference_guide = {memory, 4 * quads};
@@ -160,18 +159,28 @@ TileWorkspace::TileWorkspace(MemMgrHandle memory, cv::Size largest) {
     sums = {memory, 4 * quads};
     weights = {memory, quads / 4};
     support = {memory, quads / 16};
-    scratch = {memory, box_scratch(size.width, 2)};
+    reference_structure = {memory, quads / 4};
+    structure = {memory, quads / 4};
+    structure_planes = {memory, 2 * quads};
+    scratch = {memory, box_scratch(capacity.width, 2)};
 }
 
-void QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace& work) {
+int QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace& work) {
     const cv::Rect padded = with_margins(tile), inside(tile.tl() - padded.tl(), tile.size());
     const int rows = padded.height, cols = padded.width, radius = merge.levels.guide_radius;
+    if (cols > work.capacity.width || rows > work.capacity.height) return no_memory;
     const Out16 reference = cut(work.reference, 4 * rows, cols), frame = cut(work.frame, 4 * rows, cols);
     const Out8 reference_guide = cut(work.reference_guide, 4 * rows, cols), guide = cut(work.guide, 4 * rows, cols);
     const Out8 green = cut(work.green, rows, cols), map = cut(work.map, rows, cols);
     const View<uint32_t> sums = cut(work.sums, 4 * rows, cols);
     const Out16 weights = cut(work.weights, rows / 2, cols / 2), support = cut(work.support, rows / 4, cols / 4);
+    const Out8 reference_structure = cut(work.reference_structure, rows / 2, cols / 2);
+    const Out8 structure = cut(work.structure, rows / 2, cols / 2);
     uint32_t* const scratch = work.scratch.data();
+    const auto find_structure = [&](In16 of, Out8 found) {
+        const Out8 planes = cut(work.structure_planes, 2 * rows, cols);
+        QHDRP_StructureMap(of, merge.pattern, *merge.guide_tone, planes, scratch, found);
+    };
 
     QHDRP_CopyTileClamped(merge.frames[size_t(merge.reference)], reference, padded.tl());
     QHDRP_NormalizeTiles(merge, reference);
@@ -182,6 +191,8 @@ void QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace&
         for (int x = 0; x < cols; ++x) sums(y, x) = uint32_t(reference_weight * reference(y, x));
     fill(weights, reference_weight);
     fill(support, 0);
+    if (merge.by_structure) find_structure(reference, reference_structure);
+    else fill(structure, neutral_structure);
 
     for (int i = 0; i < int(merge.frames.size()); ++i) {
         if (i == merge.reference) continue;
@@ -189,7 +200,12 @@ void QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace&
         QHDRP_NormalizeTiles(merge, frame);
         make_guide(frame, guide, radius, *merge.guide_tone, scratch);
         compare_guides(guide, reference_guide, merge.pattern, radius ? merge.DiffTor : 0, map);
-        QHDRP_MergeBase(merge, frame, map, cut(work.differences, rows / 2, cols / 2), sums, weights, scratch);
+        if (merge.by_structure) {
+            find_structure(frame, structure);
+            structure_ratio(structure, reference_structure);
+        }
+        QHDRP_MergeBase(merge, frame, map, structure, cut(work.differences, rows / 2, cols / 2), sums, weights,
+                        scratch);
         QHDRP_MergeLevel(merge, map, cut(work.differences, rows / 4, cols / 4), support, scratch);
     }
 
@@ -202,4 +218,5 @@ void QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace&
     for (int y = 0; merge.weight_sums.data && y < places.height; ++y)
         for (int x = 0; x < places.width; ++x)
             merge.weight_sums(tile.y / 2 + y, tile.x / 2 + x) = uint16_t(weights(places.y + y, places.x + x) - reference_weight);
+    return ok;
 }

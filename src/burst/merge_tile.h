@@ -2,7 +2,7 @@
 // frames give little support, a place borrows from its neighbours in the merged tile instead.
 //
 //     TileWorkspace work(memory, largest_tile);
-//     QHDRP_MergeTile(merge, {0, 0, 144, 108}, work);
+//     int status = QHDRP_MergeTile(merge, {0, 0, 144, 108}, work);
 //
 // Places and sizes count quads: the 2 x 2 samples of a Bayer cell. Weights are decided for 2 x 2 quads together.
 #pragma once
@@ -33,6 +33,7 @@ struct MergeWorkRecord {
     const uint8_t* weight_lut;
     MergeNoiseLevels levels;
     int DiffTor;                                   // differences of smoothed guides that don't count
+    bool by_structure;                             // a frame counts by how sharp it is, too
     float strength;                                // 0 … : how strictly support is judged
     Out16 out;                                     // 14 bits
     Out16 weight_sums;                             // of the other frames, for each 2 x 2 quads; may be empty
@@ -42,6 +43,7 @@ struct MergeWorkRecord {
 struct TileWorkspace {
     TileWorkspace(MemMgrHandle memory, cv::Size largest);
 
+    cv::Size capacity;                             // with margins
     Buffer<uint16_t> reference, frame;             // taken apart into colour planes, like guides and sums
     Buffer<uint8_t> reference_guide, guide;
     Buffer<uint8_t> green, map;
@@ -49,7 +51,9 @@ struct TileWorkspace {
     Buffer<uint16_t> weights;                      // their weights, for each 2 x 2 quads
     Buffer<uint16_t> support;                      // of the other frames, for each 4 x 4 quads
     Buffer<uint8_t> differences;
+    Buffer<uint8_t> reference_structure, structure, structure_planes;
     Buffer<uint32_t> scratch;
 };
 
-void QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace& work);
+// 4, and nothing is written, when the tile is too large for the workspace.
+int QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace& work);

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "burst/frames.h"
 #include "burst/handle.h"
+#include "burst/sharpest.h"
 #include "burst/working_image.h"
 #include "common/buffer.h"
 #include "common/records.h"
@@ -13,8 +15,9 @@ struct WorkingSize {
     int factor;
     cv::Size size;             // even
 
-    explicit WorkingSize(const KVIMOFFSCREEN& frame) : factor(int64_t{frame.i32Width} * frame.i32Height < 20'000'000 ? 4 : 8),
-        size(frame.i32Width / (2 * factor) * 2, frame.i32Height / (2 * factor) * 2) {}
+    explicit WorkingSize(const KVIMOFFSCREEN& frame)
+        : factor(int64_t{frame.i32Width} * frame.i32Height < 20'000'000 ? 4 : 8),
+          size(working_size(frame_size(frame), factor)) {}
 };
 
 struct QHDRP_RegisterTask {
@@ -34,7 +37,7 @@ struct QHDRP_RegisterTask {
 void* QHDRP_RegisterFrameTask(void* argument) {
     QHDRP_RegisterTask& task = *static_cast<QHDRP_RegisterTask*>(argument);
     task.status = guarded([&] {
-        QHDRP_ConvertDownscale(task.frame, task.gray, task.working.factor, task.handle.params);
+        QHDRP_ConvertDownscale(task.frame, {task.gray}, nullptr, task.working.factor, &task.handle.params);
         if (const auto found = task.align(task.gray, task.index)) {
             task.transform = found->transform;
             task.valid = found->valid;
@@ -57,19 +60,27 @@ void run_tasks(MemMgrHandle memory, std::span<QHDRP_RegisterTask> tasks) {
 }
 }
 
-int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> frames, int reference, const AlignGrayTo& align_to) {
+int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> frames, const QHDRP_Reference& choice,
+                           const AlignGrayTo& align_to) {
     const int count = int(frames.size());
+    const bool is_a_frame = choice.given >= 0 && choice.given < count;
     handle->transform.fill(QHDRP_Transform::eye());
-    handle->refIndex = 0;
+    handle->refIndex = is_a_frame ? choice.given : 0;
     handle->validRect = count ? __tag_rect{0, 0, frames[0].i32Width, frames[0].i32Height} : __tag_rect{};
     return guarded([&] {
-        require(count <= 16 && reference >= 0 && reference < count, bad_argument);
+        require(count <= 16 && is_a_frame, bad_argument);
+        require_burst(frames);
+        if (choice.sharpest) {
+            const auto candidates = frames.first(size_t(std::clamp(choice.candidates, 1, count)));
+            handle->refIndex = QHDRP_ChooseSharpest(handle->memory, candidates, handle->params);
+        }
+        const int reference = handle->refIndex;
         const WorkingSize working(frames[0]);
         const size_t pixels = size_t(working.size.area());
         if (!pixels) return int{ok};               // nothing to see
         const Buffer<uint8_t> memory(handle->memory, pixels * size_t(count));
         const auto gray = [&](int i) { return Out8(memory.data() + pixels * size_t(i), working.size.height, working.size.width); };
-        QHDRP_ConvertDownscale(frames[size_t(reference)], gray(reference), working.factor, handle->params);
+        QHDRP_ConvertDownscale(frames[size_t(reference)], {gray(reference)}, nullptr, working.factor, &handle->params);
         const AlignGray align = align_to(gray(reference), count);
         require(align, no_memory);
 
@@ -81,7 +92,6 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         run_tasks(handle->memory, tasks);
         for (const QHDRP_RegisterTask& task : tasks) require(task.status == ok, task.status);
 
-        handle->refIndex = reference;
         for (const QHDRP_RegisterTask& task : tasks) {
             const int f = working.factor;
             handle->transform[size_t(task.index)] = task.transform.scaled(f / 2).matrix();

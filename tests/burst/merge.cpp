@@ -1,43 +1,11 @@
+#include "merge.h"
+
 #include <gtest/gtest.h>
 
-#include <opencv2/imgproc.hpp>
-
-#include "burst/burst.h"
-#include "burst/tone_lut.h"
-#include "burst/weight_lut.h"
-#include "common/raw_format.h"
+#include "burst/merge_tiles.h"
 #include "support/night_burst.h"
 
 namespace {
-std::vector<KVIMOFFSCREEN> describe(const std::vector<cv::Mat1w>& frames, int pattern, int depth) {
-    std::vector<KVIMOFFSCREEN> images(frames.size());
-    for (size_t i = 0; i < frames.size(); ++i) convertRaw2Kvim(frames[i], &images[i], pattern, depth);
-    return images;
-}
-
-struct Merge {
-    int pattern = QBP_RGGB, depth = 14;
-    QHDRP_Params params = {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1, 1, 1, 1}, .sensorGain = 16, .ispGain = 1};
-    QHDRP_RunParams run = {.strength = 1.5f, .DiffTor = 0};
-    uint32_t noise = 33;
-    int status = 0;
-    cv::Mat1w support = {};
-
-    cv::Mat1w operator()(const std::vector<cv::Mat1w>& frames) {
-        const auto images = describe(frames, pattern, depth);
-        cv::Mat1w out(frames[0].size(), uint16_t(0));
-        support.create(out.rows / 4, out.cols / 4);
-        KVIMOFFSCREEN output = describe({out}, pattern, depth)[0], small = describe({support}, pattern, depth)[0];
-        HDRPHandle* handle = nullptr;
-        __tag_rect valid;
-        EXPECT_EQ(QHDRP_HDRPLUS_Init(nullptr, &handle), 0);
-        QHDRP_SetParams(handle, params);
-        status = QHDRP_RunHighDynamicRangePlusImage(handle, images, noise, run, &output, &small, &valid);
-        EXPECT_EQ(QHDRP_HDRPLUS_Uninit(handle), 0);
-        return out;
-    }
-};
-
 // The same merge without tiles and running sums, for frames that lie on one another and a strength of 0.
 class PlainMerge {
 public:
@@ -46,14 +14,17 @@ public:
         QHDRP_BuildWeightLut(weights_, 5, std::max(1.2f * float(merge.noise), 1.2f));
         const float gain = merge.params.sensorGain * merge.params.ispGain;
         radius_ = gain < 6 ? 0 : gain < 10 ? 1 : 2;
+        staged_ = merge.threadMode == QHDRP_staged;
+        threshold_ = !staged_ ? merge.run.DiffTor : gain >= 256 ? 50 : std::max(10 + (int(gain) - 10) / 8, 10);
     }
 
     cv::Mat1w operator()(const std::vector<cv::Mat1w>& frames) const {
         std::vector<cv::Mat1w> lit;
-        std::vector<cv::Mat1b> maps;
+        std::vector<cv::Mat1b> maps, structures;
         for (const cv::Mat1w& frame : frames) lit.push_back(normalized(frame));
-        const cv::Mat1b reference = guide(lit[0]);
-        for (const cv::Mat1w& frame : lit) maps.push_back(differences(guide(frame), reference));
+        const cv::Mat1b reference = guide(lit[0], radius_);
+        for (const cv::Mat1w& frame : lit) maps.push_back(differences(guide(frame, radius_), reference));
+        for (size_t i = 0; staged_ && i < lit.size(); ++i) structures.push_back(structure(lit[i]));
 
         cv::Mat1w out(frames[0].size());
         for (int y = 0; y < out.rows; ++y)
@@ -63,7 +34,10 @@ public:
                     int score = 0;
                     for (int dy = -4; dy <= 4; dy += 2)
                         for (int dx = -4; dx <= 4; dx += 2) score += 2 * std::abs(maps[i](y / 4 * 2 + dy + pad / 2, x / 4 * 2 + dx + pad / 2) - 128);
-                    const uint32_t w = i ? weights_[std::min(score, 511)] : 255;
+                    const cv::Point place((x + pad) / 4, (y + pad) / 4);
+                    const int detail = staged_ ? structures[0](place) : 0;
+                    const int ratio = detail < 3 ? 128 : std::clamp(128 * structures[i](place) / detail, 102, 153);
+                    const uint32_t w = i ? std::min((weights_[std::min(score, 511)] * ratio + 64) / 128, 256) : 255;
                     weight += w;
                     sum += w * lit[i](y + pad, x + pad);
                 }
@@ -77,7 +51,8 @@ private:
 
     // 14 bits, gained, with whole cells repeated around the frame.
     cv::Mat1w normalized(const cv::Mat1w& frame) const {
-        const double up = 1 << (14 - merge_.depth), gain = merge_.params.ispGain, black = merge_.params.blackLevel[0] * up;
+        const double up = 1 << (14 - merge_.depth), black = merge_.params.blackLevel[0] * up;
+        const double gain = staged_ ? 1 : merge_.params.ispGain;
         cv::Mat1w lit(frame.rows + 2 * pad, frame.cols + 2 * pad);
         const auto inside = [](int at, int length) { return std::clamp((at - pad) & ~1, 0, length - 2) + (at & 1); };
         for (int y = 0; y < lit.rows; ++y)
@@ -88,7 +63,7 @@ private:
         return lit;
     }
 
-    cv::Mat1b guide(const cv::Mat1w& lit) const {
+    cv::Mat1b guide(const cv::Mat1w& lit, int radius) const {
         const auto at = [&](int y, int x) -> int {   // the nearest of the same colour
             const auto near = [](int i, int length) { return i < 0 ? i & 1 : i >= length ? length - 2 + (i & 1) : i; };
             return lit(near(y, lit.rows), near(x, lit.cols));
@@ -99,9 +74,10 @@ private:
         for (int y = 0; y < lit.rows; ++y)
             for (int x = 0; x < lit.cols; ++x) {
                 int level = 0;
-                for (int dy = -radius_; dy <= radius_; ++dy)
-                    for (int dx = -radius_; dx <= radius_; ++dx) level += at(y + 2 * dy, x + 2 * dx);
-                level = radius_ == 0 ? median(down(y, x - 2), down(y, x), down(y, x + 2)) : (level * (radius_ == 1 ? 455 : 163) + 2048) >> 12;
+                for (int dy = -radius; dy <= radius; ++dy)
+                    for (int dx = -radius; dx <= radius; ++dx) level += at(y + 2 * dy, x + 2 * dx);
+                level = radius == 0 ? median(down(y, x - 2), down(y, x), down(y, x + 2))
+                                    : (level * (radius == 1 ? 455 : 163) + 2048) >> 12;
                 const double black = merge_.params.blackLevel[0], gain = merge_.params.wbGain[2 * (y & 1) + (x & 1)];
                 const double shown = std::floor(black + (level - black) * std::trunc(gain * 16384) / 16384 + 0.5);
                 guide(y, x) = tone_[int(std::clamp(std::floor((shown + 8) / 16), 0.0, 1023.0))];
@@ -109,10 +85,38 @@ private:
         return guide;
     }
 
+    // For each 2 x 2 quads. What the edges of the image do doesn't reach through the padding.
+    cv::Mat1b structure(const cv::Mat1w& lit) const {
+        const cv::Mat1b all = guide(lit, 1);
+        const int first = merge_.pattern == QBP_GRBG || merge_.pattern == QBP_GBRG ? 0 : 1;
+        cv::Mat1f green(all.size() / 2), across, down, smooth;
+        for (int y = 0; y < green.rows; ++y)
+            for (int x = 0; x < green.cols; ++x)
+                green(y, x) = float((all(2 * y, 2 * x + first) + all(2 * y + 1, 2 * x + 1 - first) + 1) / 2);
+        cv::Sobel(green, across, -1, 1, 0);
+        cv::Sobel(green, down, -1, 0, 1);
+        const auto rounded = [](double value) { return std::floor(value + 0.5); };
+        cv::Mat1f magnitude(green.size());
+        for (int i = 0; i < int(green.total()); ++i) {
+            const double gx = rounded(across(i) / 4), gy = rounded(down(i) / 4);
+            magnitude(i) = float(rounded(std::sqrt(rounded((gx * gx + gy * gy) / 2))));
+        }
+        const cv::Matx<float, 5, 1> binomial(1, 4, 6, 4, 1);
+        cv::sepFilter2D(magnitude, smooth, -1, binomial, binomial);
+        cv::Mat1b map(green.size() / 2);
+        for (int y = 0; y < map.rows; ++y)
+            for (int x = 0; x < map.cols; ++x) {
+                double sum = 0;
+                for (int i = 0; i < 4; ++i) sum += rounded(smooth(2 * y + i / 2, 2 * x + i % 2) / 256);
+                map(y, x) = uint8_t(rounded(sum / 4));
+            }
+        return map;
+    }
+
     cv::Mat1b differences(const cv::Mat1b& guide, const cv::Mat1b& reference) const {
         cv::Mat1b map(guide.rows / 2, guide.cols / 2);
         const bool green_first = merge_.pattern == QBP_GRBG || merge_.pattern == QBP_GBRG;
-        const int threshold = radius_ ? merge_.run.DiffTor : 0;
+        const int threshold = radius_ ? threshold_ : 0;
         for (int y = 0; y < map.rows; ++y)
             for (int x = 0; x < map.cols; ++x) {
                 const auto d = [&](int r, int c) { return guide(2 * y + r, 2 * x + c) - reference(2 * y + r, 2 * x + c); };
@@ -127,7 +131,8 @@ private:
     }
 
     const Merge& merge_;
-    int radius_;
+    int radius_, threshold_;
+    bool staged_;
     uint8_t tone_[tone_lut_size], weights_[weight_lut_size];
 };
 }
@@ -148,9 +153,12 @@ TEST(Merge, AgreesWithThePlainOne) {
         for (int32_t& black : merge.params.blackLevel) black = 1 << (c.depth - 4);
         merge.params.wbGain[site_of(c.pattern, channel_r)] = 1.9f;
         merge.params.wbGain[site_of(c.pattern, channel_b)] = 1.6f;
-        const cv::Mat merged = merge(burst.frames), plain = PlainMerge(merge)(burst.frames);
-        EXPECT_EQ(cv::countNonZero(merged != plain), 0) << c.size << ' ' << c.pattern;
-        EXPECT_GT(cv::norm(merged, burst.frames[0], cv::NORM_L1), 0);
+        for (const int mode : {QHDRP_single_pass, QHDRP_staged}) {
+            merge.threadMode = mode;
+            const cv::Mat merged = merge(burst.frames), plain = PlainMerge(merge)(burst.frames);
+            EXPECT_EQ(cv::countNonZero(merged != plain), 0) << c.size << ' ' << c.pattern << ", mode " << mode;
+            EXPECT_GT(cv::norm(merged, burst.frames[0], cv::NORM_L1), 0);
+        }
     }
 }
 
@@ -172,6 +180,43 @@ TEST(Merge, LowersNoiseByTheNumberOfFrames) {
         const cv::Mat merged = Merge()({burst.frames.begin(), burst.frames.begin() + count});
         EXPECT_NEAR(psnr(merged, burst.clean[0], all, 14) - alone, 10 * std::log10(count), 0.5) << count;
     }
+    EXPECT_NEAR(psnr(Merge{.threadMode = QHDRP_staged}(burst.frames), burst.clean[0], all, 14) - alone, 9, 0.5);
+}
+
+TEST(Merge, InStagedModeABlurredFrameCountsLess) {
+    const cv::Mat1w sharp = shoot({.size = {512, 384}, .ev = {0}, .noise = false}).frames[0];
+    Merge single = {.run = {.strength = 1.5f, .DiffTor = 10}}, staged = {.threadMode = QHDRP_staged};   // one threshold
+    single({sharp, blurred(sharp, 1)});
+    staged({sharp, blurred(sharp, 1)});
+    EXPECT_LT(cv::mean(staged.support)[0], cv::mean(single.support)[0] - 5);
+}
+
+TEST(Merge, TheRegionWorkerChangesNoBit) {
+    for (const cv::Size size : {cv::Size(1024, 768), cv::Size(200, 764), cv::Size(64, 64)}) {   // 32, 4 and no tiles
+        const NightBurst burst = shoot({.size = size, .ev = {0, 0}, .moving_object = true});
+        Merge without, with = {.run = {.strength = 1.5f, .extraWorker = true}};
+        EXPECT_TRUE(same(with(burst.frames), without(burst.frames))) << size;
+        EXPECT_TRUE(same(with.support, without.support)) << size;
+        EXPECT_EQ(with.status, 0);
+    }
+    Merge failed = {.Error_HVX = 4};
+    failed({cv::Mat1w(64, 64, uint16_t(2000))});
+    EXPECT_EQ(failed.status, -999);
+}
+
+TEST(Merge, ATileLargerThanItsWorkspaceIsAStatus) {
+    TileWorkspace work(nullptr, {32, 32});
+    for (const cv::Rect tile : {cv::Rect(0, 0, 33, 32), cv::Rect(0, 0, 4, 33)})
+        EXPECT_EQ(QHDRP_MergeTile({}, tile, work), 4) << tile;
+}
+
+TEST(Merge, NoThreadOrImageIsLeftToRelease) {
+    HDRPHandle* handle = nullptr;
+    ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle), 0);
+    EXPECT_EQ(QHDRP_SetThreadMode(handle, QHDRP_staged), 0);
+    EXPECT_EQ(QHDRP_StopThreads(handle), 5);
+    EXPECT_EQ(QHDRP_FreeRegistration(handle), 0);
+    EXPECT_EQ(QHDRP_HDRPLUS_Uninit(handle), 0);
 }
 
 TEST(Merge, LeavesNoGhostOfWhatMoved) {
@@ -194,4 +239,36 @@ TEST(Merge, RefusesWhatItCannotMerge) {
     EXPECT_EQ(merge.status, 2);
     merge({frames[0]});
     EXPECT_EQ(merge.status, 0);
+    merge.run.strength = -1;
+    merge({frames[0], frames[1]});
+    EXPECT_EQ(merge.status, 2);
+}
+
+TEST(Merge, FramesAndOutputMustBeAlikeAndWhole) {
+    const cv::Mat1w in(64, 64, uint16_t(2000)), out(64, 64, uint16_t(0));
+    enum Spoiled { last_frame = 1, other_frame = 2, output = 4, all = 7 };
+    const struct { int spoiled; void (*spoil)(KVIMOFFSCREEN&); int registered, merged; } cases[] = {
+        {last_frame, [](KVIMOFFSCREEN& image) { image.i32Height = 32; }, 2, 2},
+        {last_frame, [](KVIMOFFSCREEN& image) { ++image.u32PixelArrayFormat; }, 2, 2},
+        {last_frame, [](KVIMOFFSCREEN& image) { image.pu8Plane[0] = nullptr; }, 2, 2},
+        {last_frame, [](KVIMOFFSCREEN& image) { image.i32Pitch[0] = 64; }, 2, 2},
+        {output, [](KVIMOFFSCREEN& image) { image.i32Width = 32; }, 0, 2},
+        {output, [](KVIMOFFSCREEN& image) { image.u32PixelArrayFormat = 3337; }, 0, 2},
+        {output, [](KVIMOFFSCREEN& image) { image.pu8Plane[0] = nullptr; }, 0, 2},
+        {all, [](KVIMOFFSCREEN& image) { image.i32Height = 63; }, 2, 2},
+        {all, [](KVIMOFFSCREEN& image) { image.i32Width = 63; }, 2, 2},
+        {all, [](KVIMOFFSCREEN& image) { image.i32Width = 0; }, 2, 2},
+        {all, [](KVIMOFFSCREEN& image) { image.u32PixelArrayFormat = 2050; }, 2, 2},   // without its chroma
+        {all, [](KVIMOFFSCREEN& image) { image.u32PixelArrayFormat = 3361; }, 0, 3},   // 16 bits
+        {all, [](KVIMOFFSCREEN& image) { image.u32PixelArrayFormat = 1793; }, 3, 3}};
+    for (const auto& c : cases) {
+        std::vector<KVIMOFFSCREEN> images = describe({in, in, out}, QBP_RGGB, 14);
+        if (c.spoiled & other_frame) c.spoil(images[0]);
+        if (c.spoiled & last_frame) c.spoil(images[1]);
+        if (c.spoiled & output) c.spoil(images[2]);
+        Merge merge = {.align_to = as_they_lie};
+        EXPECT_EQ(merge({images.data(), 2}, images[2]), c.merged) << &c - cases;
+        EXPECT_EQ(merge.registered, c.registered) << &c - cases;
+        EXPECT_EQ(cv::countNonZero(out), 0);
+    }
 }

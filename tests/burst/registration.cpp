@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "burst/burst.h"
-#include "common/raw_format.h"
+#include <random>
+
+#include "burst/sharpest.h"
+#include "merge.h"
 #include "support/night_burst.h"
 
 namespace {
@@ -24,19 +26,23 @@ struct Result {
     __tag_rect valid;
 };
 Result merge(NightBurst& burst, const AlignGrayTo& align_to, int reference = 0) {
-    const VrlInputImages images = burst.images();
-    const std::span frames(images.images, burst.frames.size());
-    Result result = {0, cv::Mat1w(burst.options.size, uint16_t(0)), {}};
-    KVIMOFFSCREEN output = frames[0];
-    output.pu8Plane[0] = result.merged.data;
-    HDRPHandle* handle = nullptr;
-    if ((result.status = QHDRP_HDRPLUS_Init(nullptr, &handle))) return result;
-    QHDRP_SetParams(handle, params);
-    result.status = QHDRP_ProcessFrames_MT(handle, frames, reference, align_to);
-    const int merged = QHDRP_RunHighDynamicRangePlusImage(handle, frames, 33, {1.5f, 0}, &output, nullptr, &result.valid);
-    if (!result.status) result.status = merged;
-    QHDRP_HDRPLUS_Uninit(handle);
-    return result;
+    Merge merge = {.params = params, .reference = {reference}, .align_to = align_to};
+    const cv::Mat1w merged = merge(burst.frames);
+    return {merge.registered ? merge.registered : merge.status, merged, merge.valid};
+}
+
+// As the sensor of the test burst has it at a gain of 16.
+cv::Mat1w with_noise(const cv::Mat1w& clean, unsigned seed) {
+    constexpr double black = 1024, level_per_electron = (16383 - black) * 16 / 9000, read_noise = 2.5;
+    std::mt19937 random(seed);
+    std::normal_distribution<double> normal;
+    cv::Mat1w noisy = clean.clone();
+    for (uint16_t& sample : noisy) {
+        const double electrons = std::max(sample - black, 0.0) / level_per_electron;
+        const double noise = normal(random) * std::sqrt(electrons + read_noise * read_noise) * level_per_electron;
+        sample = uint16_t(std::clamp(sample + noise, 0.0, 16383.0));
+    }
+    return noisy;
 }
 }
 
@@ -69,9 +75,9 @@ TEST(Registration, GrayImagesHaveTheGainsIn) {
         KVIMOFFSCREEN image = {};
         convertRaw2Kvim(frame, &image, c.pattern, c.depth);
         HDRPHandle* handle = nullptr;
-        QHDRP_HDRPLUS_Init(nullptr, &handle);
+        QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle);
         QHDRP_SetParams(handle, gained);
-        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {&image, 1}, 0, [&](In8 gray, int) {
+        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {&image, 1}, {}, [&](In8 gray, int) {
             EXPECT_EQ(gray.size(), c.gray);
             for (int y = 0; y < gray.rows; ++y)
                 for (const uint8_t level : gray.row(y)) EXPECT_EQ(level, c.level);
@@ -101,6 +107,46 @@ TEST(Registration, WhatItCannotDoIsAStatusAndLeavesFramesAsTheyLie) {
     const Result as_it_lies = merge(sliver, known_motion(sliver));
     EXPECT_EQ(as_it_lies.status, 0);
     EXPECT_EQ(as_it_lies.valid.right, 4);
+}
+
+TEST(Registration, TheSharpestFrameBecomesTheReferenceOnRequest) {
+    const cv::Mat1w clean = shoot({.size = {512, 384}, .ev = {0}}).clean[0], soft = blurred(clean, 1);
+    const cv::Mat1w sharp = with_noise(clean, 1), first = with_noise(soft, 2), second = with_noise(soft, 3);
+    const struct { std::vector<cv::Mat1w> frames; QHDRP_Reference reference; int chosen; } cases[] = {
+        {{sharp, first, second}, {1, true, 3}, 0}, {{first, sharp, second}, {0, true, 3}, 1},
+        {{first, second, sharp}, {0, true, 9}, 2},
+        {{first, sharp, sharp}, {0, true, 3}, 1},    // the first of equals
+        {{first, first, sharp}, {1, true, 2}, 0}, {{first, sharp}, {1, true, 0}, 0},   // no candidate
+        {{sharp, first}, {1, false, 3}, 1}};
+    for (const auto& c : cases) {
+        Merge merge = {.params = params, .reference = c.reference, .align_to = as_they_lie};
+        merge(c.frames);
+        EXPECT_EQ(merge.registered, 0);
+        EXPECT_EQ(merge.refIndex, c.chosen) << &c - cases;
+    }
+}
+
+TEST(Registration, SharpnessIsTheStrongestTwentiethOfTheMiddle) {
+    cv::Mat1b gray(30, 30, uint8_t(0));              // 20 x 20 pixels count, and of their steps 20
+    gray.rowRange(0, 5) = 255;
+    gray.colRange(26, 30) = 255;
+    EXPECT_EQ(QHDRP_SharpnessScore(gray), 0);
+    gray(cv::Rect(0, 15, 26, 15)) = 3;               // 20 steps of 3
+    gray(10, 10) = 50;                               // one of 100 and two of 50
+    EXPECT_EQ(QHDRP_SharpnessScore(gray), 100 + 2 * 50 + 17 * 3);
+}
+
+TEST(Registration, TheReferenceOutlastsAFailure) {
+    const auto flat = [](int level) { return cv::Mat1w(32, 32, uint16_t(level)); };
+    const std::vector frames = {flat(2000), flat(2000), flat(9000)};
+    Merge no_tracker = {.reference = {2}, .align_to = [](In8, int) { return AlignGray(); }};
+    EXPECT_TRUE(same(no_tracker(frames), frames[2]));
+    EXPECT_EQ(no_tracker.registered, 4);
+
+    Merge no_choice = {.reference = {2, true}, .align_to = as_they_lie};
+    host::fail_allocation(2);                        // the one after the handle
+    EXPECT_TRUE(same(no_choice(frames), frames[2]));
+    EXPECT_EQ(no_choice.registered, 4);
 }
 
 TEST(Registration, EveryAllocationMayFail) {

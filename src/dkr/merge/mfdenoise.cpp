@@ -37,17 +37,19 @@ int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, Te
     KVIMOFFSCREEN merged = frames[0];
     merged.pu8Plane[0] = output.pu8Plane[0];
     const float gain = first.sensorGain * first.ispGain;
-    const QHDRP_RunParams run = {.strength = std::clamp(1.5f - (gain - 40) / 200, 1.0f, 1.5f), .DiffTor = effect.mf_difftor};
+    QHDRP_RunParams run = {.strength = std::clamp(1.5f - (gain - 40) / 200, 1.0f, 1.5f), .DiffTor = effect.mf_difftor};
 
     HDRPHandle* handle = nullptr;
     __tag_rect valid = {};
-    int status = QHDRP_HDRPLUS_Init(nullptr, &handle);
+    int status = QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle);
     perf_timer_step(&timer, "QHDRP_HDRPLUS_Init");
     if (status == ok) {
         QHDRP_SetParams(handle, params_of(first));
-        QHDRP_ProcessFrames_MT(handle, frames, 0, align_gray_to);   // what can't be aligned is merged as it lies
+        // What can't be aligned is merged as it lies.
+        QHDRP_ProcessFrames_MT(handle, frames, {.given = 0}, align_gray_to);
         perf_timer_step(&timer, "QHDRP_ProcessFrames_MT");
-        status = QHDRP_RunHighDynamicRangePlusImage(handle, frames, uint32_t(effect.mf_noisevar), run, &merged, nullptr, &valid);
+        status = QHDRP_RunHighDynamicRangePlusImage(handle, frames, {}, uint32_t(effect.mf_noisevar), run, &merged,
+                                                    nullptr, &valid);
         perf_timer_step(&timer, "QHDRP_RunHighDynamicRangePlusImage");
         QHDRP_HDRPLUS_Uninit(handle);
         perf_timer_step(&timer, "QHDRP_HDRPLUS_Uninit");

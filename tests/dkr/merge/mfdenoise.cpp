@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <opencv2/imgproc.hpp>
+
 #include "burst/handle.h"
 #include "common/raw_format.h"
 #include "support/night_burst.h"
@@ -48,6 +50,18 @@ Merged merge(NightBurst burst) {
     merged.crop = setup.croprect;
     return merged;
 }
+
+// px, at the worst corner of a frame of 1024 x 768. The transform counts cells of 2 x 2 pixels.
+double corner_error(const QHDRP_Transform& transform, const cv::Matx23d& motion) {
+    double worst = 0;
+    for (const cv::Point& corner : {cv::Point(0, 0), cv::Point(1024, 0), cv::Point(0, 768), cv::Point(1024, 768)}) {
+        const cv::Vec3f at = transform * cv::Vec3f(float(corner.x) / 2, float(corner.y) / 2, 1);
+        const cv::Vec2d found(2 * at[0] / at[2], 2 * at[1] / at[2]);
+        const double error = cv::norm(found - motion * cv::Vec3d(corner.x, corner.y, 1));
+        if (!(error <= worst)) worst = error;
+    }
+    return worst;
+}
 }
 
 TEST(MfDenoise, FindsHowFramesLie) {
@@ -57,16 +71,37 @@ TEST(MfDenoise, FindsHowFramesLie) {
         cv::flip(shoot({.ev = {0}, .seed = 9}).frames[0], burst.frames[5], -1);   // of something else
         const VrlInputImages images = burst.images();
         HDRPHandle* handle = nullptr;
-        ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, &handle), 0);
+        ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle), 0);
         QHDRP_SetParams(handle, {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f}, .sensorGain = 16, .ispGain = isp_gain});
-        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {images.images, 8}, 0, align_gray_to), 0);
+        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {images.images, 8}, {}, align_gray_to), 0);
         EXPECT_EQ(handle->transform[5], QHDRP_Transform::eye());
         for (const size_t i : {1, 2, 3, 4, 6, 7})
-            for (const cv::Point& corner : {cv::Point(0, 0), cv::Point(1024, 0), cv::Point(0, 768), cv::Point(1024, 768)}) {
-                const cv::Vec3f at = handle->transform[i] * cv::Vec3f(float(corner.x) / 2, float(corner.y) / 2, 1);   // cells
-                const cv::Vec2d found(2 * at[0] / at[2], 2 * at[1] / at[2]);
-                EXPECT_LT(cv::norm(found - burst.motion[i] * cv::Vec3d(corner.x, corner.y, 1)), 2) << i << ' ' << corner << ' ' << isp_gain;
-            }
+            EXPECT_LT(corner_error(handle->transform[i], burst.motion[i]), 2) << i << ' ' << isp_gain;
+        QHDRP_HDRPLUS_Uninit(handle);
+    }
+}
+
+TEST(MfDenoise, TheTrackerAlignsYuvFramesToo) {
+    const NightBurst burst = shoot({.ev = {0, 0, 0}, .shift = 30, .rotation = 0});
+    std::vector<cv::Mat> planar, packed;
+    for (const cv::Mat1w& raw : burst.frames) {
+        cv::Mat light, luma, chroma(raw.size(), CV_8UC1, cv::Scalar(128));
+        cv::cvtColor(raw, light, cv::COLOR_BayerBG2GRAY);
+        cv::sqrt(cv::Mat1f(light - 1024), light);
+        light.convertTo(luma, CV_8U, 2);
+        cv::vconcat(luma, chroma, planar.emplace_back());
+        cv::merge(std::vector{luma, chroma}, packed.emplace_back());
+    }
+    for (const uint32_t format : {2050, 1537, 1281}) {
+        std::vector<KVIMOFFSCREEN> frames;
+        for (cv::Mat& image : format == 1281 ? packed : planar) {
+            uint8_t* const chroma = image.ptr(image.rows / 2);
+            frames.push_back({format, 1024, 768, {image.data, chroma, chroma}, {}});
+        }
+        HDRPHandle* handle = nullptr;
+        ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle), 0);
+        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, frames, {}, align_gray_to), 0);
+        for (const size_t i : {1, 2}) EXPECT_LT(corner_error(handle->transform[i], burst.motion[i]), 2) << format;
         QHDRP_HDRPLUS_Uninit(handle);
     }
 }
