@@ -27,6 +27,7 @@ enum class TarnLayout : uint32_t {
     nv21 = 16, nv12 = 17, yv12 = 23, i420 = 24, i422 = 25, yuyv = 26, uyvy = 46,        // a camera's image, and
     y_plane = 39, u_plane = 40, v_plane = 41, uv_plane = 42, vu_plane = 43,             // its planes one by one
 };
+constexpr bool is_semi_planar(TarnLayout layout) { return layout == TarnLayout::nv21 || layout == TarnLayout::nv12; }
 
 // What the engine's functions return, unless they say otherwise.
 enum TarnStatus : int {

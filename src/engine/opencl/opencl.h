@@ -61,7 +61,6 @@ struct _cl_mem* tarn_cl_ext_tensor_buffer(const TarnTensor* tensor);
 // memory, with a row for each channel.
 enum class ClStorage { none, planes, table, plain };
 ClStorage tarn_cl_storage(TarnLayout layout);
-inline bool is_semi_planar(TarnLayout layout) { return uint32_t(layout) == 16 || uint32_t(layout) == 17; }     // YUV 4:2:0
 
 // Memory of w × h × c elements, each extent rounded up to its alignment. Images are buffers unless tensors lie in images.
 using ClAlignment = std::array<uint32_t, 3>;

@@ -17,7 +17,6 @@ struct OwnMemory {
 
 inline bool is_real(DataType type) { return type == DataType::f32 || type == DataType::f16; }
 inline bool is_four_dimensional(TarnLayout layout) { return layout == TarnLayout::nchw || layout == TarnLayout::nhwc; }
-inline bool is_semi_planar(TarnLayout layout) { return layout == TarnLayout::nv21 || layout == TarnLayout::nv12; }
 
 // What the edge of a new model takes until its caller says otherwise.
 inline void describe_edge(TarnEdgeLayer& edge, const TarnTensor& tensor) {

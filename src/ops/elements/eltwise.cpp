@@ -4,25 +4,13 @@
 #include <span>
 
 #include "ops/elements/elements.h"
+#include "ops/elements/eltwise_layer.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/run.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct EltwiseLayer {
-    TarnLayer head;
-    uint32_t operation = 1;           // Combine; 3 is a product too, 4 and 5 aren't for the CPU
-    int32_t coefficients[8] = {};     // of 8-bit inputs, and
-    uint32_t reserved[2] = {};
-    int32_t shift = 22;               // the shift after them
-    uint32_t activation = 0;
-    uint32_t reserved2[8] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76);
-
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     const uint32_t inputs = input_count(net, offset);

@@ -6,26 +6,12 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/run.h"
+#include "ops/movement/concat_layer.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-constexpr uint32_t most_multipliers = 10;
-
-#pragma pack(push, 1)
-struct ConcatLayer {
-    TarnLayer head;
-    int32_t axis = dim_c;
-    int32_t multipliers[most_multipliers] = {};      // of 8-bit inputs, and
-    int32_t shift = 22;                              // the shift after them
-    uint32_t activation = 0;
-    uint32_t append_constant = 0;
-    uint32_t reserved[7] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(ConcatLayer) == 116 && offsetof(ConcatLayer, activation) == 80);
-
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
     const ConcatLayer& l = *at<ConcatLayer>(net, offset);

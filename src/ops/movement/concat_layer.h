@@ -1,0 +1,20 @@
+// The layer that joins tensors, as models store it.
+#pragma once
+#include "engine/net_block.h"
+
+namespace ops {
+constexpr uint32_t most_multipliers = 10;
+
+#pragma pack(push, 1)
+struct ConcatLayer {
+    TarnLayer head;
+    int32_t axis = dim_c;
+    int32_t multipliers[most_multipliers] = {};      // of 8-bit inputs, and
+    int32_t shift = 22;                              // the shift after them
+    uint32_t activation = 0;
+    uint32_t append_constant = 0;
+    uint32_t reserved[7] = {};
+};
+#pragma pack(pop)
+static_assert(sizeof(ConcatLayer) == 116 && offsetof(ConcatLayer, activation) == 80);
+}
