@@ -57,6 +57,15 @@ double gained(const TexturedBurst& burst, const cv::Mat1w& result, cv::Rect wher
     return psnr(result, clean, where, 14) - psnr(without_black(burst, burst.taken), clean, where, 14);
 }
 
+void expect_gain_at_every_tile_size(const TexturedBurst& burst, double least) {
+    for (const int tile : {16, 32, 64}) {
+        Fusion fusion(burst);
+        fusion.tile = tile;
+        ASSERT_EQ(fusion.run(), ok);
+        EXPECT_GT(gained(burst, fusion.result, burst.middle()), least) << tile;
+    }
+}
+
 double largest_difference(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF); }
 }
 
@@ -111,20 +120,11 @@ TEST(RawMf, IdenticalFramesEqualOne) {
     EXPECT_EQ(largest_difference(one.result, three.result), 0);
 }
 
-TEST(RawMf, FiveMovingFramesLoseTheirNoise) {
-    const TexturedBurst shifting({.step = {-6, 4}}), turning({.step = {-6, 4}, .turn = 0.15, .gain = 16});
-    const struct { const TexturedBurst& burst; double least; } cases[] = {{shifting, 6.5}, {turning, 5.5}};
-    for (const auto& [burst, least] : cases)
-        for (const int tile : {16, 32, 64}) {
-            Fusion fusion(burst);
-            fusion.tile = tile;
-            ASSERT_EQ(fusion.run(), ok);
-            EXPECT_GT(gained(burst, fusion.result, burst.middle()), least) << tile;   // 7.0 is the limit
-        }
-}
+TEST(RawMf, MovingFramesLoseTheirNoiseAndLeaveNoGhost) {
+    TexturedBurst burst({.step = {-6, 4}});
+    expect_gain_at_every_tile_size(burst, 6.5);   // 7.0 is the limit
 
-TEST(RawMf, WhatMovesThroughLeavesNoGhost) {
-    const TexturedBurst burst({.step = {-6, 4}, .patch = 1500});
+    for (int i = 1; i < 5; ++i) burst.frames[size_t(i)](burst.patch(i)) += 1500;
     Fusion fusion(burst);
     ASSERT_EQ(fusion.run(), ok);
     const cv::Mat1w clean = without_black(burst, burst.clean[0]);
@@ -132,6 +132,10 @@ TEST(RawMf, WhatMovesThroughLeavesNoGhost) {
         const cv::Rect patch = burst.patch(i) - i * burst.options.step;
         EXPECT_NEAR(cv::mean(fusion.result(patch))[0], cv::mean(clean(patch))[0], 5) << i;
     }
+}
+
+TEST(RawMf, TurningFramesLoseTheirNoise) {
+    expect_gain_at_every_tile_size(TexturedBurst({.step = {-6, 4}, .turn = 0.15, .gain = 16}), 5.5);
 }
 
 // Cut at 0 before they are merged, frames without light would keep the mean of half their noise.

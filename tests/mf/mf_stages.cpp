@@ -19,12 +19,13 @@ struct HandHeld {
         fusion.get_homo_martix();
     }
 
-    // Matches and weighs. Returns the share of the dark cells in sight that end within a pixel of where they went.
+    // Matches and weighs: no cell may leave the image. Returns the share of the dark cells in sight that end within a
+    // pixel of where they went.
     double dark_cells_placed() {
         MF_Impl::Matcher(fusion).calc();
         fusion.WeighLumi();
         const cv::Mat2i places = fusion.fields[0];
-        const cv::Rect2d in_sight({}, cv::Size2d(fusion.halfSize - cv::Size(cell_side, cell_side)));
+        const cv::Rect2d inside({}, cv::Size2d(fusion.halfSize - cv::Size(cell_side - 1, cell_side - 1)));
         const cv::Point2d centre(7.75, 7.75);   // of a cell's samples, at half size
         int dark = 0, placed = 0;
         for (size_t i = 1; i < burst.frames.size(); ++i)
@@ -32,7 +33,8 @@ struct HandHeld {
                 const cv::Point2d from = 2 * (cv::Point2d(place) + centre);
                 const cv::Point2d went = cv::Point2d(burst.motion[i] * cv::Vec3d(from.x, from.y, 1)) / 2 - centre;
                 const cv::Point2d found = fusion.fields[i].at<cv::Point>(place / cell_step);
-                if (!in_sight.contains(went) || cell_mean(fusion.linearGray[0], place) > 51) continue;
+                EXPECT_TRUE(inside.contains(found)) << i << place;
+                if (!inside.contains(went) || cell_mean(fusion.linearGray[0], place) > 51) continue;
                 ++dark;
                 placed += std::abs(found.x - went.x) <= 1 && std::abs(found.y - went.y) <= 1;
             }
@@ -74,7 +76,7 @@ TEST(RawMfStages, HomographiesPlaceTheDarkCells) {
 }
 
 // With two levels, every second frame of calc begins its scans the other way. That shows where nothing fits well.
-TEST(RawMfStages, MatchedCellsStayInsideInEitherDirection) {
+TEST(RawMfStages, TheMatcherCarriesItsDirectionOn) {
     const cv::Mat1w raw(1024, 1024, uint16_t{0});
     MF_Impl fusion(std::vector(5, raw_over(raw)), 5, nullptr, raw);
     fusion.setStrength(1);
@@ -90,12 +92,7 @@ TEST(RawMfStages, MatchedCellsStayInsideInEitherDirection) {
     std::vector<cv::Mat> alone;
     for (const cv::Mat& field : fusion.fields) alone.push_back(field.clone());
     matcher.calc();
-    const cv::Rect inside({}, fusion.halfSize - cv::Size(cell_side - 1, cell_side - 1));
-    for (size_t i = 1; i < 5; ++i) {
-        EXPECT_EQ(cv::norm(alone[i], fusion.fields[i], cv::NORM_INF) == 0, i % 2 == 1) << i;
-        const cv::Mat2i places = cv::Mat(fusion.fields[0] + fusion.fields[i]);
-        for (const cv::Point place : places) ASSERT_TRUE(inside.contains(place)) << i << place;
-    }
+    for (size_t i = 1; i < 5; ++i) EXPECT_EQ(cv::norm(alone[i], fusion.fields[i], cv::NORM_INF) == 0, i % 2 == 1) << i;
 }
 
 // Flat frames, one brighter than the other in the last site alone: the weights can be worked out by hand.

@@ -37,7 +37,7 @@ TEST(RunRawMf, WhatTheFusionLeavesOutIsCorrectedToo) {
 }
 
 TEST(RunRawMf, DumpsAndTheOrderOfRowsChangeNothing) {
-    Merge merge({.size = {1296, 1040}, .ev = {0, 0, 0}, .shift = 20});
+    Merge merge({.size = {640, 512}, .ev = {0, 0, 0}});
     const auto merged = [&] {
         merge.taken.copyTo(merge.burst.frames[0]);
         EXPECT_EQ(run_module_3(merge), ok);
