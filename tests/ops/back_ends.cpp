@@ -1,12 +1,29 @@
 #include "back_ends.h"
 
+#include "support/test_gpu.h"
+
 using namespace ops;
+
+namespace {
+template <uint32_t vendor> BackEnd on_vulkan(const char* name) {
+    const auto has_kernel = [](const Operator& op, DataType type) {
+        return (is_quantised(type) ? op.vulkan.quantised : op.vulkan.real) != nullptr;
+    };
+    BackEnd row = {name, Backend::vulkan, {}, 1e-5f, 0x1p-10f, has_kernel};
+    if (has_vulkan) row.types = {DataType::f32, DataType::f16};
+    row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<TestGpu>(VulkanStandIn::Settings{vendor}); };
+    row.takes_volumes = false;
+    return row;
+}
+}
 
 const std::vector<BackEnd>& back_ends() {
     using enum TarnDataType;
     static const std::vector<BackEnd> all = {
         {"cpu", Backend::cpu, {f32, f16, u8, i16, i32}, 1e-5f, 0x1p-10f,
          [](const Operator& op, DataType type) { return (is_quantised(type) ? op.cpu.quantised : op.cpu.real) || op.cpu.volume; }},
+        on_vulkan<with_images>("vulkan_images"),
+        on_vulkan<with_buffers>("vulkan_buffers"),
     };
     return all;
 }

@@ -1,5 +1,6 @@
 // The back ends that the table of operators runs on. A new one is a row in back_ends.cpp.
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "ops/net_builder.h"
@@ -11,5 +12,7 @@ struct BackEnd {
     // Of the largest value of a result. Whole types may be one step off the rounded reference everywhere.
     float single_tolerance, half_tolerance;
     bool (*has_kernel)(const Operator&, ops::DataType);
+    std::shared_ptr<void> (*set_up)() = nullptr;          // what has to live while a test runs on it
+    bool takes_volumes = true;                            // at its inputs; else such cases aren't for it
 };
 const std::vector<BackEnd>& back_ends();

@@ -109,6 +109,7 @@ using Operators = testing::TestWithParam<Row>;
 TEST_P(Operators, AgreeWithTheDefinitions) {
     const Row& row = GetParam();
     const BackEnd& back_end = *row.back_end;
+    const std::shared_ptr<void> device = back_end.set_up ? back_end.set_up() : nullptr;
     for (const Case& c : row.family->cases()) {
         if (!row.lists(c)) continue;
         SCOPED_TRACE(c.name);
@@ -117,6 +118,8 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         for (const Value& result : net.results) net.b.output(result);
         if (!std::ranges::all_of(net.b.operators(), [&](const Operator* op) { return back_end.has_kernel(*op, row.type); }))
             continue;
+        const auto is_volume = [&](const Value& x) { return net.b.record(x).layout == TarnLayout::ncdhw; };
+        if (!back_end.takes_volumes && std::ranges::any_of(net.inputs, is_volume)) continue;
         int wanted = tarn_ok;
         for (const Case::Refusal& refusal : c.refusals)
             if (refusal.backend == back_end.id && refusal.type == row.type) wanted = refusal.status;

@@ -7,6 +7,7 @@
 #include "ops/frame/activation.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"
 
@@ -127,7 +128,8 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
     .scratch = scratch,
     .place_scratch = place_scratch<TarnConvDirectState>};
 const Operator op_convolution = {
-    "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct, nullptr}};
+    "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct},
+    {}, {&vk_kernel_convolution}};
 
 static void describe(ConvolutionLayer& l, const ConvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);

@@ -9,6 +9,7 @@
 #include "ops/frame/activation.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"
 
@@ -235,7 +236,8 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
     .scratch = scratch,
     .place_scratch = place_scratch<TarnDeconvState>};
 const Operator op_deconvolution = {
-    "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution, nullptr}};
+    "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution},
+    {}, {&vk_kernel_deconvolution}};
 
 static void describe(DeconvolutionLayer& l, const DeconvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);

@@ -27,4 +27,6 @@ struct DeconvolutionLayer {
 static_assert(sizeof(DeconvolutionLayer) == 171 && offsetof(DeconvolutionLayer, multiplier) == 112 &&
               offsetof(DeconvolutionLayer, shift) == 119);
 static_assert(offsetof(DeconvolutionLayer, activation) == 135 && offsetof(DeconvolutionLayer, out_pad_top) == 139);
+
+extern const struct VulkanKernel vk_kernel_deconvolution;
 }

@@ -1,4 +1,4 @@
-// What a net's inputs and outputs have in common on the CPU: a tensor may take a caller's buffer and type for a while.
+// What a net's inputs and outputs have in common. On the CPU, a tensor may take a caller's buffer and type for a while.
 #pragma once
 #include "ops/frame/host_layout.h"
 #include "ops/net_builder.h"
@@ -23,4 +23,6 @@ inline void describe_edge(TarnEdgeLayer& edge, const TarnTensor& tensor) {
     edge.type = is_real(tensor.type) ? DataType::f32 : tensor.type;
     if (tensor.layout == TarnLayout::ncdhw || tensor.dims[dim_d] > 1) edge.layout = TarnLayout::ncdhw;
 }
+
+extern const struct VulkanKernel vk_kernel_input, vk_kernel_output;
 }

@@ -5,6 +5,7 @@
 #include "ops/edges/edge.h"
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -156,7 +157,8 @@ const TarnOpTypeDescriptor op_desc_output = {
     {RecordKind::op_type, 8, sizeof(TarnEdgeLayer), tarn_output_layer_init, tarn_layer_release},
     0, tarn_op_return_zero, tarn_output_layer_shape};
 const TarnKernelRecord cpu_kernel_output = kernel();
-const Operator op_output = {"Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output}};
+const Operator op_output = {
+    "Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output}, {}, {&vk_kernel_output}};
 
 void NetBuilder::output(Tensor x) {
     const auto finish = [](Finishing& f) { describe_edge(f.parameters<TarnEdgeLayer>(), f.in()); };

@@ -7,6 +7,7 @@
 #include "ops/elements/eltwise_layer.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/run.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -125,7 +126,8 @@ const TarnKernelRecord cpu_kernel_eltwise = {
     .host_reshape = nullptr,
     .scratch = nullptr,
     .place_scratch = nullptr};
-const Operator op_eltwise = {"Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise, nullptr}};
+const Operator op_eltwise = {
+    "Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise}, {}, {&vk_kernel_eltwise}};
 
 Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
     std::vector<Constant> constants;

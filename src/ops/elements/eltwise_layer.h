@@ -15,4 +15,6 @@ struct EltwiseLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76);
+
+extern const struct VulkanKernel vk_kernel_eltwise;
 }

@@ -1,4 +1,5 @@
 // Hard swish: x · min(max(x + 3, 0), 6) / 6.
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -14,8 +15,14 @@ struct HardSwishLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(HardSwishLayer) == 76);
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const VulkanTensor out = layer.out();
+    map_on_vulkan(layer, state, "hardswish", {out.w, out.h, out.slices()});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_hardswish = op_type<HardSwishLayer, 0x157>(52, copy_four);
-const Operator op_hardswish = {"HardSwish", &op_desc_hardswish};
+const VulkanKernel vk_kernel_hardswish = vulkan_kernel<on_vulkan, 0x398, 56>();
+const Operator op_hardswish = {"HardSwish", &op_desc_hardswish, {}, {}, {&vk_kernel_hardswish}};
 }

@@ -2,6 +2,7 @@
 #include "ops/elements/elements.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/run.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -42,11 +43,35 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         }
     return activate(net, offset, out, l.activation);
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const uint32_t activation = layer.parameters<ScaleLayer>().activation;
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.shape() == out.shape() && layer.constants() > 0, tarn_bad_argument);
+    const bool for_each_element = constant(layer.net, layer.layer, 0)->layout == TarnLayout::nchw;
+    const bool has_bias = layer.constants() > (Act(activation) == Act::prelu ? 2u : 1u);
+    const auto operand = [&](uint32_t i) { return for_each_element ? layer.tensor(i, in.shape()) : layer.vector(i, in.c); };
+    const VulkanWords extents = {in.w, in.h, in.blocks(), in.plane()};
+    layer.pass(state, {.shader = "scale",
+                       .constants = activation,
+                       .bindings = {in.read(), out.written(), operand(0).constant(),
+                                    (has_bias ? operand(1) : layer.nothing()).constant(),
+                                    layer.slopes(activation, out.c).constant()},
+                       .words = {extents, extents, in.n, in.d, for_each_element, has_bias},
+                       .global = out.texels(),
+                       .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
+}
+
+void adapt_to_vulkan(Finishing& f) {
+    const size_t slopes = Act(f.parameters<ScaleLayer>().activation) == Act::prelu;
+    if (f.constants.size() - slopes == 1) add_zero_bias(f, f.constants[0].shape, f.constants[0].layout);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_scale = op_type<ScaleLayer, 0x7a>(25, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run);
-const Operator op_scale = {"Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale, nullptr}};
+const VulkanKernel vk_kernel_scale = vulkan_kernel<on_vulkan, 0x25d, 56>({adapt_to_vulkan});
+const Operator op_scale = {"Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale}, {}, {&vk_kernel_scale}};
 
 Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
     const Shape whole = b.shape(x);

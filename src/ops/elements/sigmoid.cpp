@@ -1,4 +1,5 @@
 // Sigmoid: 1 / (1 + exp(−x)).
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -12,8 +13,14 @@ struct SigmoidLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(SigmoidLayer) == 320);
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const VulkanTensor out = layer.out();
+    map_on_vulkan(layer, state, "sigmoid", {out.shape_block(out.slices()), out.shape_block(out.slices())});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_sigmoid = op_type<SigmoidLayer, 0x26>(11, copy_five);
-const Operator op_sigmoid = {"Sigmoid", &op_desc_sigmoid};
+const VulkanKernel vk_kernel_sigmoid = vulkan_kernel<on_vulkan, 0x37e, 56>();
+const Operator op_sigmoid = {"Sigmoid", &op_desc_sigmoid, {}, {}, {&vk_kernel_sigmoid}};
 }

@@ -6,11 +6,22 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/run.h"
+#include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/concat_layer.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
+int joined_axis(TarnNet* net, uint32_t layer) {
+    const int32_t axis = at<ConcatLayer>(net, layer)->axis;
+    return input_count(net, layer) > 1 && input(net, layer).dims[dim_d] != 1 ? volume_axes[axis] : axis;
+}
+
+bool appends_constant(TarnNet* net, uint32_t layer) {
+    return input_count(net, layer) == 1 || at<ConcatLayer>(net, layer)->append_constant == 1;
+}
+
 namespace {
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
@@ -18,11 +29,10 @@ int shape(TarnNet* net, uint32_t offset) {
     const uint32_t inputs = input_count(net, offset);
     if (!inputs || output_count(net, offset) != 1 || l.axis < 0 || l.axis > 4) return tarn_bad_argument;
     const TarnTensor& first = input(net, offset);
-    constexpr int slot_of_axis[] = {dim_n, dim_c, dim_d, dim_h, dim_w};       // axes of five dimensions count N, C, D, H, W
-    const int slot = inputs > 1 && first.dims[dim_d] != 1 ? slot_of_axis[l.axis] : l.axis;
+    const int slot = joined_axis(net, offset);
     int64_t joined = 0;
     for (uint32_t i = 0; i < inputs; ++i) joined += input(net, offset, i).dims[slot];
-    if (inputs == 1 || l.append_constant == 1) {
+    if (appends_constant(net, offset)) {
         const TarnTensor* const added = constant(net, offset, 0);
         if (!added) return tarn_bad_argument;
         joined += added->dims[slot];
@@ -53,7 +63,7 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     if (l.axis < dim_c || l.axis > dim_w) return tarn_unsupported;
     return move_as<float, Half, uint8_t>(net, offset, {}, [&](const TensorView&, const TensorView& out) -> int {
         const Dimension axis = Dimension(l.axis);
-        const uint32_t inputs = input_count(net, offset), parts = inputs + (inputs == 1 || l.append_constant == 1);
+        const uint32_t inputs = input_count(net, offset), parts = inputs + appends_constant(net, offset);
         const bool bytes = out.type == DataType::u8;
         if (bytes && parts > inputs) return tarn_unsupported;
         if (bytes && (inputs > most_multipliers || !is_shift(l.shift))) return tarn_bad_argument;
@@ -97,7 +107,8 @@ void finish(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_concat = op_type<ConcatLayer, 0x1f>(9, shape);
 const TarnKernelRecord cpu_kernel_concat = cpu_kernel<KernelState<9>, 0x70>(run);
-const Operator op_concat = {"Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat, nullptr}};
+const Operator op_concat = {
+    "Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat}, {}, {&vk_kernel_concat}};
 
 Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
     std::vector<Constant> constants;

@@ -17,4 +17,10 @@ struct ConcatLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(ConcatLayer) == 116 && offsetof(ConcatLayer, activation) == 80);
+
+// Of a layer that has an input, and an axis from 0 to 4: the Dimension that grows.
+int joined_axis(TarnNet* net, uint32_t layer);
+bool appends_constant(TarnNet* net, uint32_t layer);
+
+extern const struct VulkanKernel vk_kernel_concat;
 }

@@ -1,6 +1,7 @@
 // Depth to space: b · b channels become one that is b times as high and wide.
 #include "ops/frame/copy.h"
 #include "ops/frame/run.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 
@@ -41,12 +42,26 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         return tarn_ok;
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const DepthToSpaceLayer& l = layer.parameters<DepthToSpaceLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(DepthOrder(l.order) <= DepthOrder::channels_first && in.d == 1 && out.d == 1, tarn_unsupported);
+    require(l.block > 0, tarn_bad_argument);
+    layer.pass(state, {.shader = "depth_to_space",
+                       .constants = {l.block, l.order},
+                       .bindings = {in.read(), out.written()},
+                       .words = {in.w, in.h, in.blocks(), out.w, out.h, out.blocks(), out.c, out.n},
+                       .global = out.texels(),
+                       .local = fitted_to_the_shape});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0x8d>(28, shape);
 const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x1cb>(run);
+const VulkanKernel vk_kernel_depth_to_space = vulkan_kernel<on_vulkan, 0x39c, 56>();
 const Operator op_depth_to_space = {
-    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space, nullptr, nullptr}};
+    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space}, {}, {&vk_kernel_depth_to_space}};
 
 Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order) {
     return b.add<DepthToSpaceLayer>(op_depth_to_space, {.inputs = {x}, .passes_range = true}, [&](DepthToSpaceLayer& l) {

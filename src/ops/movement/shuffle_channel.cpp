@@ -1,6 +1,7 @@
 // Shuffle channel: takes the first channel of each group, then the second of each, and so on.
 #include "ops/frame/copy.h"
 #include "ops/frame/run.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 
@@ -24,12 +25,25 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         return tarn_ok;
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const int groups = layer.parameters<ShuffleChannelLayer>().groups;
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.d == 1, tarn_unsupported);
+    require(in.shape() == out.shape() && groups > 0 && in.shape().c % groups == 0, tarn_bad_argument);
+    layer.pass(state, {.shader = "shufflechannel",
+                       .bindings = {in.read(), out.written()},
+                       .words = {in.w, in.h, in.c, out.w, out.h, out.blocks(), groups, out.n},
+                       .global = out.texels()});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_shufflechannel = op_type<ShuffleChannelLayer, 0x3a>(18, copy_four);
 const TarnKernelRecord cpu_kernel_shufflechannel = cpu_kernel<KernelState<1>, 0x103>(run);
+const VulkanKernel vk_kernel_shufflechannel = vulkan_kernel<on_vulkan, 0x39d, 56>();
 const Operator op_shufflechannel = {
-    "ShuffleChannel", &op_desc_shufflechannel, {&cpu_kernel_shufflechannel, &cpu_kernel_shufflechannel, nullptr}};
+    "ShuffleChannel", &op_desc_shufflechannel, {&cpu_kernel_shufflechannel, &cpu_kernel_shufflechannel},
+    {}, {&vk_kernel_shufflechannel}};
 
 Tensor shuffle_channel(NetBuilder& b, Tensor x, int groups) {
     return b.add<ShuffleChannelLayer>(op_shufflechannel, {.inputs = {x}, .passes_range = true},

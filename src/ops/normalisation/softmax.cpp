@@ -7,6 +7,7 @@
 
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/operators.h"
 
@@ -152,11 +153,25 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     }
     return tarn_ok;
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const int32_t axis = layer.parameters<SoftmaxLayer>().axis;
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(axis >= dim_c && axis <= dim_d, tarn_unsupported);
+    require(in.shape() == out.shape(), tarn_bad_argument);
+    layer.pass(state, {.shader = "softmax",
+                       .constants = axis,
+                       .bindings = {in.read(), out.written()},
+                       .words = {in.shape_block(in.c), out.shape_block(out.blocks()), out.n, out.d},
+                       .global = out.texels()});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, scratch);
-const Operator op_softmax = {"Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax, nullptr}};
+const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();
+const Operator op_softmax = {
+    "Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax}, {}, {&vk_kernel_softmax}};
 
 Tensor softmax(NetBuilder& b, Tensor x, Dimension axis) {
     return b.add<SoftmaxLayer>(op_softmax, {{x}}, [&](SoftmaxLayer& l) { l.axis = axis; });

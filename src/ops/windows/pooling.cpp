@@ -8,6 +8,7 @@
 #include "ops/frame/padded_copy.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 #include "ops/windows/pooled_extent.h"
 #include "ops/windows/pooling_layer.h"
@@ -309,7 +310,8 @@ int tarn_pool_run(TarnNet* net, uint32_t state, uint32_t layer) {
 
 const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
 const TarnKernelRecord cpu_kernel_pooling = cpu_kernel<PoolState, 0x6e>(tarn_pool_run, scratch);
-const Operator op_pooling = {"Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling, nullptr}};
+const Operator op_pooling = {
+    "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling}, {}, {&vk_kernel_pooling}};
 
 static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
     return b.add_layer(op_pooling, {.inputs = {x}, .outputs = outputs, .passes_range = true}, [&](void* layer) {

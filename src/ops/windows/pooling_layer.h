@@ -28,4 +28,6 @@ struct PoolPads {
     int border_left, border_right, border_top, border_bottom;
 };
 PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t layer);        // for its present shapes
+
+extern const struct VulkanKernel vk_kernel_pooling;
 }

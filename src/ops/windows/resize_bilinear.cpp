@@ -5,6 +5,7 @@
 #include "common/fixed_point.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 #include "ops/windows/windows.h"
 
@@ -65,9 +66,14 @@ uint64_t scratch(TarnNet* net, uint32_t offset) {
     return sizeof(Between) * (uint64_t(out.shape.h) + uint64_t(out.shape.w));
 }
 
-void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
+// In the input, from one output to the next.
+float step(const ResizeLayer& l, int in, int out) {
     const int ends = l.align_corners && out > 1 ? 1 : 0;
-    const float scale = float(in - ends) / float(out - ends);
+    return float(in - ends) / float(out - ends);
+}
+
+void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
+    const float scale = step(l, in, out);
     for (int i = 0; i < out; ++i) {
         const float at = l.half_pixel ? __builtin_fmaf(float(i) + 0.5f, scale, -0.5f) : float(i) * scale;
         const int low = to_int(std::floor(at));
@@ -104,12 +110,40 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
             }
     return tarn_ok;
 }
+
+#pragma pack(push, 1)
+struct VulkanResizeState {
+    Word tag;
+    VulkanPipeline pipeline;
+    uint32_t reserved;
+    TarnVkSize local;
+
+    void list(VulkanHandles each) { each(pipeline); }
+};
+#pragma pack(pop)
+
+void on_vulkan(const VulkanLayer& layer, VulkanResizeState& state) {
+    const ResizeLayer& l = layer.parameters<ResizeLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.c == out.c && in.n == out.n, tarn_bad_argument);
+    const auto extents = [](const VulkanTensor& t) { return VulkanWords{t.w, t.h, t.d, t.c, t.plane()}; };
+    const auto along = [&](Dimension axis) { return step(l, in.shape()[axis], out.shape()[axis]); };
+    layer.pass(state.pipeline, state.local,
+               {.shader = "resizeBilinear",
+                .constants = l.half_pixel,
+                .bindings = {in.read(), out.written()},
+                .words = {extents(in), extents(out), along(dim_w), along(dim_h), along(dim_d), out.n},
+                .global = out.texels(),
+                .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
+const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan, 0x25f, 60>();
 const Operator op_resize_bilinear = {
-    "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear, nullptr}};
+    "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear},
+    {}, {&vk_kernel_resizeBilinear}};
 
 Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples) {
     return b.add<ResizeLayer>(op_resize_bilinear, {.inputs = {x}, .passes_range = true}, [&](ResizeLayer& l) {

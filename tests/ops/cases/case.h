@@ -73,6 +73,8 @@ using Cases = std::vector<Case>;
 inline const std::vector<DataType> real_types = {DataType::f32, DataType::f16};
 inline const std::vector<DataType> real_and_bytes = {DataType::f32, DataType::f16, DataType::u8};
 inline constexpr Case::Refusal no_halves_on_cpu = {Backend::cpu, DataType::f16, tarn_unsupported};
+inline constexpr Case::Refusal no_floats_on_vulkan = {Backend::vulkan, DataType::f32, tarn_unsupported},
+                               no_halves_on_vulkan = {Backend::vulkan, DataType::f16, tarn_unsupported};
 
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),

@@ -43,7 +43,7 @@ Cases elements_cases() {
              return n.made(eltwise(n.b, {x, y, z}, Combine::sum, {.act = Act::relu6}), [&](int i, int c, int h, int w) {
                  return activated(x(i, c, h, w) + y(i, c, h, w) + z(i, c, 0, 0), Act::relu6, 0);
              });
-         }, {no_halves_on_cpu}},
+         }, {no_halves_on_cpu, no_floats_on_vulkan, no_halves_on_vulkan}},
         {"scaled by channel", real_types, [](Net& n) {
              const Value x = n.input({2, 3, 5, 3});
              const Floats factor = n.numbers(3), bias = n.numbers(3), slopes = n.numbers(3);

@@ -82,6 +82,9 @@ uvec2 pack_u16(ivec4 lanes) { return uvec2(lanes.xz | lanes.yw << 16); }
     IMAGE_##type(slot, writeonly) name##_data; \
     void name(ivec3 at, ivec2 plane, LANES_##type value) { imageStore(name##_data, at, to_texel_##type(value)); }
 
+// Of a real input: like name(at, plane), but 0 beyond the image, where the sampler has its border.
+#define OR_BORDER(name, at, plane) textureLod(name##_data, (vec3(at) + 0.5) / vec3(textureSize(name##_data, 0)), 0)
+
 #else
 int texel_index(ivec3 at, ivec2 plane) { return (at.z * plane.y + at.y) * plane.x + at.x; }
 
@@ -92,6 +95,7 @@ int texel_index(ivec3 at, ivec2 plane) { return (at.z * plane.y + at.y) * plane.
 #define WRITES(type, slot, name) \
     layout(binding = slot) writeonly buffer name##_block { WORDS_##type name##_data[]; }; \
     void name(ivec3 at, ivec2 plane, LANES_##type value) { name##_data[texel_index(at, plane)] = pack_##type(value); }
+#define OR_BORDER(name, at, plane) name(at, plane)                     // a buffer has none: it comes padded
 #endif
 
 // The lanes of a block of channels, from a constant of one value for each.
@@ -105,6 +109,12 @@ bool is_within(ivec2 at, ivec2 size) { return all(lessThan(uvec2(at), uvec2(size
 int blocks_of(int channels) { return (channels + 3) / 4; }
 ivec4 channels_of(int block) { return 4 * block + ivec4(0, 1, 2, 3); }
 bvec4 used_lanes(int block, int channels) { return lessThan(channels_of(block), ivec4(channels)); }
+
+// A slice is that of an item, a block of channels and a depth: these three, as x, y and z.
+ivec3 split_slice(int slice, int blocks, int depth) {
+    return ivec3(slice / (blocks * depth), slice / depth % blocks, slice % depth);
+}
+int slice_of(int item, int block, int z, int blocks, int depth) { return (item * blocks + block) * depth + z; }
 
 // 8 and 16 bits: q stands for (q − zero point) × scale. Real types are what they are.
 #ifdef REAL

@@ -1,0 +1,90 @@
+// Pooling on Vulkan: one pass over the input or its padded copy, or two over a whole plane.
+#include "ops/frame/vulkan/padding.h"
+#include "ops/windows/pooling_layer.h"
+#include "ops/windows/windows.h"
+
+namespace ops {
+namespace {
+#pragma pack(push, 1)
+struct State {
+    Word tag;
+    VulkanScratch padded, folded;     // folded: the plane's rows, into one
+    VulkanPipeline padding, rows, main;
+    uint32_t padded_index, folded_index;
+    uint32_t reserved[3];
+    TarnVkSize padding_local, local;
+
+    void list(VulkanHandles each) { each(padded, folded, padding, rows, main); }
+};
+#pragma pack(pop)
+static_assert(sizeof(State) == 88);
+
+void vk_pooling_reserve_scratch(VulkanScratchPlan& plan) {
+    const PoolingLayer& l = plan.parameters<PoolingLayer>();
+    State& state = plan.state<State>();
+    Shape shape = shape_of(plan.in());
+    if (VulkanPads(l).any() || PadMode(l.pad_type) == PadMode::same)
+        state.padded_index = plan.take(VulkanPads(l).around(shape), plan.in().type);
+    shape.h = 1;
+    state.folded_index = plan.take(shape, plan.in().type);
+}
+
+void whole_plane(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanTensor& out) {
+    const uint32_t kind = layer.parameters<PoolingLayer>().method;
+    require(out.plane() == 1, tarn_bad_argument);
+    VulkanTensor folded = in;
+    folded.h = 1;
+    folded = layer.scratch(state.folded, state.folded_index, folded);
+    layer.pass(state.rows, state.local,
+               {.shader = "pooling_global_rows",
+                .constants = kind,
+                .bindings = {in.read(), folded.written()},
+                .words = {in.shape_block(in.blocks()), in.shape_block(in.blocks()), in.n},
+                .global = folded.texels()});
+    layer.pass(state.main, state.local,
+               {.shader = "pooling_global_cols",
+                .constants = kind,
+                .bindings = {folded.read(), out.written()},
+                .words = {in.shape_block(in.blocks()), out.shape_block(out.blocks()), in.n},
+                .global = out.texels()});
+}
+
+void windows(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanTensor& out) {
+    const PoolingLayer l = layer.parameters<PoolingLayer>();
+    const VulkanPads pads(l);
+    VulkanTensor source = in;
+    if (pads.any()) {
+        source = layer.scratch(state.padded, state.padded_index, pads.around(in));
+        layer.pass(state.padding, state.padding_local,
+                   padding_pass(in, source, pads, BorderMode::constant, l.pad_value, fitted_to_the_shape));
+    }
+    // Before a recording, the shape rule has made sure that they can be worked out.
+    const PoolPads counted = layer.recording ? tarn_pooling_effective_pads(layer.net, layer.layer) : PoolPads{};
+    const int32_t right = pads.left + in.shape().w, bottom = pads.top + in.shape().h;
+    layer.pass(state.main, state.local,
+               {.shader = "pooling",
+                .constants = {l.method, l.window_w, l.window_h, l.stride_w, l.stride_h, 0, 0},
+                .bindings = {source.read(), out.written()},
+                .words = {source.shape_block(source.slices()), out.shape_block(out.slices()), l.window_w, l.window_h,
+                          pads.left, pads.top, right, bottom, pads.left - counted.border_left,
+                          pads.top - counted.border_top, right + counted.border_right, bottom + counted.border_bottom},
+                .global = out.texels()});
+}
+
+void on_vulkan(const VulkanLayer& layer, State& state) {
+    PoolingLayer& l = layer.parameters<PoolingLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(layer.outputs() == 1 && in.d == 1 && out.d == 1, tarn_unsupported);       // more: the places of the largest
+    require(PoolKind(l.method) <= PoolKind::average && l.window_h > 0 && l.window_w > 0, tarn_bad_argument);
+    require(l.stride_h >= 0 && l.stride_w >= 0, tarn_bad_argument);
+    const bool padded = VulkanPads(l).any();
+    // The flag stays, so only the model's own shapes may set it: not those of a small input in a block's earlier life.
+    const bool first_time = !layer.recording && state.local.volume() == 0;
+    if (first_time && !padded && in.shape().w == l.window_w && in.shape().h == l.window_h) l.global = 1;
+    (l.global && !padded ? whole_plane : windows)(layer, state, in, out);
+}
+}
+
+constexpr VulkanKernel vk_kernel_pooling =
+    vulkan_kernel<on_vulkan, 0x258, sizeof(State)>({.plan_scratch = vk_pooling_reserve_scratch});
+}
