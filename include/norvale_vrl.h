@@ -23,10 +23,13 @@
  * In the result black is 0, lens shading is taken out, and the digital gain is in the samples; white balance isn't.
  * NOR_VRL_CorrectImage does so for a single frame, in place.
  *
+ * The denoise network runs on the processor, unless the library was built with one for the phone's neural unit
+ * (DENOISE_UNIT_NETWORK); a unit that refuses that one gives 1001. Our network has only seen simulated noise.
+ *
  * A handle serves one caller at a time, and handles wait for one another. Every call answers with a status:
  * 0 done, 1 nothing to do, 2 bad argument, 3 unsupported pixel format, 4 out of memory or another failure inside,
- * 5 the handle isn't set up for this call, 6 cancelled by the caller, 1001 the denoise network couldn't be set up on
- * the neural unit, 8193 a thread couldn't be started. The log says what was wrong with a burst.
+ * 5 the handle isn't set up for this call, 6 cancelled by the caller, 1001 the denoise network couldn't be set up,
+ * 8193 a thread couldn't be started. The log says what was wrong with a burst.
  */
 #ifndef NORVALE_VRL_H
 #define NORVALE_VRL_H

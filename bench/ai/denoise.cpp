@@ -1,4 +1,5 @@
-// What the AI denoise of a 12-megapixel frame costs: all of it, and without the network itself.
+// What the AI denoise of a 12-megapixel frame costs: all of it, and without the network itself. The difference in
+// memory is what the two instances of the runtime work in.
 #include <cstdlib>
 
 #include "ai/ai.h"
@@ -14,11 +15,14 @@ int main() {
     param.iUse_hta = 2;
     for (const char* const orders : {"", "identity"}) {
         setenv("neuron_orders", orders, 1);
+        peak_memory();
+        const double before = peak_memory();
         AIDenoiseHandle* handle;
         if (AIDenoise_Init(&handle, &param) || AIDenoise_GPUPrePostInit(nullptr, handle, &param)) return 1;
         compare(*orders ? "tiles, tables and flips alone" : "denoising a frame",
                 [&] { AIDenoise_Process(handle, &param, frame.ptr<uint16_t>(), nullptr, nullptr); },
                 "copying the frame", [&] { frame.copyTo(copy); });
+        std::printf("%-44s %9.0f MB\n", "    holding", peak_memory() - before);
         AIDenoise_GPUPrePostUninit(nullptr, handle, &param);
         AIDenoise_Uninit(handle, &param);
     }

@@ -1,6 +1,7 @@
 // The neural networks of the night pipeline: what the driver calls.
 //
-// The denoise network takes the noise out of a Bayer frame, in place, on the phone's neural unit:
+// The denoise network takes the noise out of a Bayer frame, in place. Its neural runtime is our own, on the processor,
+// unless the build has brought a network for the phone's neural unit:
 //
 //     AIDenoiseParam param;
 //     AIDenoise_GetDefaultParam(&param);
@@ -31,7 +32,7 @@ struct AIDenoiseParam {
     uint32_t reserved[4];
     int32_t height, width;
     int32_t iModelindex;                  // 0 … 64: a place in the table of models; else the model's own number
-    int32_t iUse_hta;                     // not 0: on the neural unit
+    int32_t iUse_hta;                     // not 0: through a neural runtime
     int32_t bayer;                        // AIDenoiseBayer
     int32_t iAdd_noise;                   // not 0: a fine grain hides what the network has smoothed
     const uint8_t* strength_map;
@@ -40,7 +41,7 @@ struct AIDenoiseParam {
 const LibVersion* AIDenoise_GetVersion();
 void AIDenoise_GetDefaultParam(AIDenoiseParam* param);
 
-// 2: no such model; 1001: the neural unit, its runtime or the threads can't be had.
+// 2: no such model; 1001: the runtime is missing or refuses the network, or memory or threads can't be had.
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param);
 // 2: sides that are odd or not positive; 4: no memory.
 int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);

@@ -1,44 +1,88 @@
 #include "ai/denoise_network.h"
 
-#include <cmath>
+#include <algorithm>
+#include <bit>
+
+#include "ai/runtime/strips.h"
+#include "ops/convolution/convolution.h"
+#include "ops/elements/elements.h"
+#include "ops/frame/half.h"
 
 namespace {
-constexpr double hadamard[4][4] = {{0.5, 0.5, 0.5, 0.5}, {0.5, -0.5, 0.5, -0.5}, {0.5, 0.5, -0.5, -0.5}, {0.5, -0.5, -0.5, 0.5}};
+// denoise_weights.f16 holds halves, the low byte first. For each layer: its weights (output, input, row, column), its
+// biases, and the lowest and highest of its results before the activation.
+constexpr uint8_t stored[] = {
+#include "denoise_weights.inc"
+};
 
-double cosine(int frequency, int place) {
-    return (frequency ? std::sqrt(2.0) : 1) / std::sqrt(3.0) * std::cos(M_PI / 3 * frequency * (place + 0.5));
+// A tensor, with the range that a net of whole numbers scales it by.
+struct Planes {
+    ops::Tensor tensor;
+    ops::Range range;
+};
+
+// Describes layers in the order in which their numbers are stored.
+class StoredLayers {
+public:
+    explicit StoredLayers(ops::NetBuilder& b) : b_(b) {}
+
+    Planes conv(Planes x, int channels, int stride = 1, ops::Act act = ops::Act::relu) {
+        const auto weights = take(channels * b_.shape(x.tensor).c * 3 * 3), bias = take(channels), range = take(2);
+        const ops::ConvOptions options = {.kernel = 3, .stride = stride, .pad = 1, .act = act};
+        const float lowest = act == ops::Act::relu ? 0 : range[0];
+        return within({lowest, range[1]}, ops::conv(b_, x.tensor, options, weights, bias));
+    }
+    Planes down(Planes x, int channels) { return conv(x, channels, 2); }
+    // Doubles the sides of x, and adds what the way down has left at that size.
+    Planes up(Planes x, Planes beside) {
+        const int channels = b_.shape(beside.tensor).c;
+        const auto weights = take(channels * b_.shape(x.tensor).c * 2 * 2), bias = take(channels), range = take(2);
+        const Planes doubled =
+            within({range[0], range[1]}, ops::deconv(b_, x.tensor, {.kernel = 2, .stride = 2}, weights, bias));
+        return within({range[0] + beside.range.low, range[1] + beside.range.high},
+                      ops::eltwise(b_, {doubled.tensor, beside.tensor}, ops::Combine::sum));
+    }
+    Planes within(ops::Range range, ops::Tensor x) { return {b_.fix(x, {.range = range}), range}; }
+    bool all_taken() const { return rest_.empty(); }
+
+private:
+    std::vector<float> take(int count) {
+        std::vector<float> values(static_cast<size_t>(count));
+        INVARIANT(rest_.size() >= sizeof(ops::Half) * values.size());
+        for (float& value : values) {
+            value = float(std::bit_cast<ops::Half>(uint16_t(rest_[0] | rest_[1] << 8)));
+            rest_ = rest_.subspan(sizeof(ops::Half));
+        }
+        return values;
+    }
+
+    ops::NetBuilder& b_;
+    std::span<const uint8_t> rest_ = stored;
+};
 }
 
-// Calls each(channel, sign, h, u, v) for the coefficients: 71 channels and a spare. The mean of all samples is never
-// negative, so it has one sign only.
-template <class Each> void each_coefficient(Each&& each) {
-    size_t channel = 0;
-    for (int h = 0; h < 4; ++h)
-        for (int u = 0; u < 3; ++u)
-            for (int v = 0; v < 3; ++v)
-                for (const int sign : {1, -1})
-                    if (sign > 0 || h || u || v) each(channel++, sign, h, u, v);
-}
+ops::Blobs denoise_model(ops::DataType type, ops::Backend backend, int rows, int columns, float scale) {
+    constexpr int at_full = 16, at_half = 32, at_quarter = 48;   // channels
+    require(rows % 4 == 0 && columns % 4 == 0, bad_argument);
+    ops::NetBuilder b(type);
+    StoredLayers next(b);
+
+    const Planes noisy = next.within({0, 1}, b.input({1, tile_channels, rows, columns}));
+    const Planes full = next.conv(noisy, at_full);
+    const Planes half = next.conv(next.down(full, at_half), at_half);
+    const Planes quarter = next.conv(next.down(half, at_quarter), at_quarter);
+    const Planes half_again = next.conv(next.up(quarter, half), at_half);
+    const Planes full_again = next.conv(next.up(half_again, full), at_full);
+    const Planes correction = next.conv(full_again, tile_channels, 1, ops::Act::none);
+    INVARIANT(next.all_taken());
+
+    Planes clean = next.within({0, 1}, ops::eltwise(b, {noisy.tensor, correction.tensor}, ops::Combine::sum));
+    if (scale != 1) clean = next.within({0, scale}, ops::scale(b, clean.tensor, std::vector(tile_channels, scale)));
+    b.output(clean.tensor);
+    return b.finish(backend);
 }
 
-Network denoise_network(int height, int width, float threshold, float output_scale) {
-    constexpr int cell = 4, coefficients = 72;
-    constexpr size_t weights = size_t{cell} * coefficients * 9;
-    Convolution there{cell, coefficients, true, std::vector<float>(weights), std::vector<float>(coefficients)};
-    Convolution back{coefficients, cell, false, std::vector<float>(weights), std::vector<float>(cell)};
-
-    each_coefficient([&](size_t channel, int sign, int h, int u, int v) {
-        // Colour noise is coarser than that of the light, and less missed.
-        if (u || v) there.bias[channel] = h ? -1.3f * threshold : -threshold;
-        for (size_t sample = 0; sample < cell; ++sample)
-            for (int y = 0; y < 3; ++y)
-                for (int x = 0; x < 3; ++x) {
-                    const size_t tap = size_t(3 * y + x);
-                    const double colour = sign * hadamard[h][sample];
-                    there.weights[(channel * cell + sample) * 9 + tap] = float(colour * cosine(u, y) * cosine(v, x));
-                    back.weights[(sample * coefficients + channel) * 9 + tap] =
-                        float(colour * cosine(u, 2 - y) * cosine(v, 2 - x) / 9 * output_scale);
-                }
-    });
-    return {height, width, {there, back}};
+std::vector<std::byte> denoise_network(int rows, int columns, float scale, uint32_t mark) {
+    const auto model = denoise_model(ops::DataType::f32, ops::Backend::cpu, std::min(rows, strip_rows), columns, scale);
+    return to_bytes({mark, rows, columns, model.graph, model.weights});
 }

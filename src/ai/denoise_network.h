@@ -1,18 +1,16 @@
-// The denoise network, written down as formulas: nothing in it is trained.
+// The denoise network, which tools/denoise has trained, as a model for the engine.
 //
-// It sees the four samples of a cell as channels, and cuts off what is small in the frequencies of their neighbourhood:
+// It sees the samples of a cell as four planes R, G, G, B in the gamma domain, 0 … 1, with lens shading and white
+// balance in them, and isn't told the noise. What it adds to them it finds at full, half and a quarter of their size.
+// So sides are multiples of 4, and a cell's result depends on its place modulo 4 and on cells up to 16 away.
 //
-//  1. 3 x 3 convolution, 4 to 72 channels, ReLU: a Hadamard transform over the four samples, a cosine transform over
-//     the 3 x 3 cells, each coefficient as a pair max(c - t, 0), max(-c - t, 0).
-//  2. 3 x 3 convolution, 72 to 4 channels: both transforms back, the mean of the nine places where a cell lies in
-//     such a neighbourhood.
-//
-// The input is widened by 2 cells, repeating its edge. A threshold of 0 gives the image back.
+//     const ops::Blobs model = denoise_model(ops::DataType::f16, ops::Backend::opencl, 544, 544);
 #pragma once
-#include "platform/host/network.h"
+#include "ai/runtime/network.h"
+#include "ops/net_builder.h"
 
-// What vanishes, in the gamma domain, where 1.0 is white. Gains 5 to 9 dB at medium noise.
-constexpr float denoise_threshold = 0.017f;
+// Sides count cells. The result comes out multiplied by the scale. Throws the builder's Faults.
+ops::Blobs denoise_model(ops::DataType type, ops::Backend backend, int rows, int columns, float scale = 1);
 
-// The tensors' sides count cells. The result comes out multiplied by the scale.
-Network denoise_network(int height, int width, float threshold = denoise_threshold, float output_scale = 1);
+// The same as a network for our neural runtime, or for the stand-in of a phone's.
+std::vector<std::byte> denoise_network(int rows, int columns, float scale = 1, uint32_t mark = own_mark);

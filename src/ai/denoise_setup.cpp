@@ -1,5 +1,6 @@
-// The models that there are, their networks on the neural unit, and the buffers of a burst.
+// The models that there are, their instances in a neural runtime, and the buffers of a burst.
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <random>
 
@@ -23,15 +24,25 @@ int32_t AIDenoise_GetModelId(int32_t selector) {
     return selector >= 0 && size_t(selector) < std::size(models) ? models[selector] : selector;
 }
 
-// The network in the container that the client of the neural unit takes.
-std::string container(int model) {
+// The file that the setting DENOISE_UNIT_NETWORK names: compiled for a neural unit, with or without its container.
+constexpr std::initializer_list<uint8_t> unit_network = {
+#include "unit_network.inc"
+};
+
+// A network in the container that the client knows.
+std::vector<std::byte> container(const std::vector<std::byte>& network) {
     constexpr uint32_t offset = 216;
-    const std::string network = to_bytes(denoise_network(tile_side, tile_side, denoise_threshold, 1 / (32767 * output_scale(model))));
-    const uint32_t place[] = {offset, uint32_t(network.size())};
-    std::string bytes(offset, '\0');
-    bytes.replace(0, 6, "NorNPU");
-    bytes.replace(8, sizeof place, reinterpret_cast<const char*>(place), sizeof place);
-    return bytes + network;
+    const struct { char tag[8]; uint32_t offset, size; } head = {"NorNPU", offset, uint32_t(network.size())};
+    std::vector<std::byte> bytes(offset + network.size());
+    std::memcpy(bytes.data(), &head, sizeof head);
+    std::ranges::copy(network, bytes.begin() + offset);
+    return bytes;
+}
+
+std::vector<std::byte> npu_blob(int model) {
+    const auto compiled = std::as_bytes(std::span(unit_network));
+    if (model == 3814 && !compiled.empty()) return {compiled.begin(), compiled.end()};
+    return container(denoise_network(tile_side, tile_side, 1 / (word_of_one * output_scale(model))));
 }
 
 int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
@@ -39,7 +50,7 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
         log_as(ai_denoise_tag, "Not support this model = %d!(MTK NPU)\n", handle.model);
         return bad_argument;
     }
-    const std::string bytes = container(handle.model);
+    const std::vector<std::byte> bytes = npu_blob(handle.model);
     const NpuModelArray model = {int32_t(bytes.size()), bytes.data()};
     for (uint32_t i = 0; i < handle.instance_count; ++i) {
         auto& [network, pool] = handle.instances[i];

@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 
+#include "ai/runtime/network.h"
 #include "platform/files.h"
 #include "platform/loader.h"
 #include "platform/log.h"
@@ -16,19 +17,29 @@
 namespace {
 constexpr const char* npu_tag = "Nor_NPU";
 
+// Calls each(name, entry, ours) for the entries of a handle's table, as long as it answers true.
+template <class Each> bool each_entry(decltype(NPU_handle::call)& call, Each&& each) {
+#define ENTRY(name) each("NeuronRuntime_" #name, call.name, NeuronRuntime_##name)
+    return ENTRY(create) && ENTRY(loadNetworkFromBuffer) && ENTRY(setQoSOption) && ENTRY(getInputSize) &&
+           ENTRY(setInput) && ENTRY(getOutputSize) && ENTRY(setOutput) && ENTRY(inference) && ENTRY(release) &&
+           ENTRY(getVersion);
+#undef ENTRY
+}
+
+void take_own_runtime(NPU_handle& handle) {
+    each_entry(handle.call, [](const char*, auto& entry, auto* ours) {
+        entry = ours;
+        return true;
+    });
+}
+
 bool NPU_LoadRuntime(NPU_handle& handle) {
     for (const char* const path : {"/vendor/lib64/libneuron_runtime.so", "/odm/lib64/libneuron_runtime.so"})
         if (!handle.library) handle.library = open_library(path);
-    const auto find = [&]<class Function>(const char* name, Function*& function) {
-        if (handle.library) function = reinterpret_cast<Function*>(dlsym(handle.library, name));
-        return function != nullptr;
-    };
-    auto& call = handle.call;
-    return find("NeuronRuntime_create", call.create) && find("NeuronRuntime_loadNetworkFromBuffer", call.loadNetworkFromBuffer) &&
-           find("NeuronRuntime_setQoSOption", call.setQoSOption) && find("NeuronRuntime_getInputSize", call.getInputSize) &&
-           find("NeuronRuntime_setInput", call.setInput) && find("NeuronRuntime_getOutputSize", call.getOutputSize) &&
-           find("NeuronRuntime_setOutput", call.setOutput) && find("NeuronRuntime_inference", call.inference) &&
-           find("NeuronRuntime_release", call.release) && find("NeuronRuntime_getVersion", call.getVersion);
+    return handle.library && each_entry(handle.call, [&](const char* name, auto& entry, auto* ours) {
+        entry = reinterpret_cast<decltype(ours)>(dlsym(handle.library, name));
+        return entry != nullptr;
+    });
 }
 
 // The container: "NorNPU", two zero bytes, where the network begins, its size. What follows is the compiler's own.
@@ -122,10 +133,12 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
     else if (std::fread(made->DlaData, 1, length, file.get()) != length) return -1;
 
     size_t offset, network_size;
-    if (!find_network(made->DlaData, length, offset, network_size) || !NPU_LoadRuntime(*made)) return -1;
+    if (!find_network(made->DlaData, length, offset, network_size)) return -1;
+    if (begins_with_own_mark(std::as_bytes(std::span(made->DlaData + offset, network_size)))) take_own_runtime(*made);
+    else if (!NPU_LoadRuntime(*made)) return -1;
     uint32_t version[4];
     made->call.getVersion(version);
-    const NeuronEnvironment environment = {.device = 4, .reserved = {}};
+    const NeuronEnvironment environment = {.device = neuron_unit, .reserved = {}};
     if (made->call.create(&environment, &made->vpuRuntime) != 0) return -1;
     if (made->call.loadNetworkFromBuffer(made->vpuRuntime, made->DlaData + offset, network_size) != 0) return -1;
     const NeuronQoS options = quality_of_service();

@@ -1,4 +1,5 @@
-// Runs compiled networks on the phone's neural unit, through the runtime that the phone brings.
+// Runs networks through a neural runtime. One that begins with our mark (runtime/network.h) goes to our own, on the
+// processor; any other to the runtime that the phone brings for its neural unit.
 //
 //     NPU_handle* network = mcMorlinetMTK_NPUCreateFromArray(1, &model);      // null: no runtime, or not its network
 //     int status = mcMorlinetMTK_NPURun(network, 1, &run);                    // 0 or −1
@@ -42,7 +43,7 @@ struct NPU_handle {
 
     char bypass = 0;             // 'A', 'C' or neither, as the property was at creation
     uint8_t* DlaData = nullptr;  // the model as it came
-    void* library = nullptr;
+    void* library = nullptr;     // null with our own runtime
     void* vpuRuntime = nullptr;
 
     // Turns an 8-bit output of the type npu_float_from_8_bit into floats: scale × (value − zero_point).

@@ -1,4 +1,5 @@
-// What the library calls of the phone's neural runtime, libneuron_runtime.so, which it loads at run time.
+// What the library calls of the phone's neural runtime, libneuron_runtime.so, which it loads at run time. The functions
+// that are linked under these names are our own (ai/runtime).
 //
 //     void* runtime;
 //     NeuronRuntime_create(&options, &runtime);                       // every call answers 0 when it's done
@@ -11,8 +12,10 @@
 #include <cstddef>
 #include <cstdint>
 
+constexpr uint32_t neuron_unit = 4;   // as a device
+
 struct NeuronEnvironment {
-    uint32_t device;               // 4: the neural unit
+    uint32_t device;
     uint32_t reserved[15];
 };
 

@@ -5,7 +5,10 @@
 #include <atomic>
 #include <cmath>
 
+#include <opencv2/imgproc.hpp>
+
 #include "common/check.h"
+#include "support/emulator.h"
 #include "support/night_burst.h"
 #include "support/property.h"
 
@@ -24,7 +27,7 @@ AIDenoiseParam params(cv::Size size, int bayer = ai_rggb) {
     return param;
 }
 
-// The stand-in runtime takes its orders when the networks are created.
+// The runtime takes its orders when the networks are created.
 class Denoiser {
 public:
     explicit Denoiser(const AIDenoiseParam& param, const char* orders = "") : param(param) {
@@ -96,41 +99,64 @@ TEST(AIDenoise, TheNetworkSeesRedFirst) {
             }
 }
 
-TEST(AIDenoise, TakesTheNoiseOutWithoutATrace) {
-    const NightBurst burst = shoot({.size = {1600, 1200}, .ev = {0}, .sensor_gain = 8, .shading = false});
-    const cv::Mat1w noisy = burst.frames[0] - 1024, clean = burst.clean[0] - 1024;
+TEST(AIDenoise, TakesTheNoiseOutInEveryPattern) {
+    NEEDS_DENOISE();
+    constexpr int black = 1024;
+    for (int pattern = 0; pattern < 4; ++pattern) {
+        const NightBurst burst = shoot({.pattern = pattern, .ev = {0}, .sensor_gain = 48, .shading = false});
+        const cv::Mat1w noisy = burst.frames[0] - black, clean = burst.clean[0] - black;
+        cv::Mat1w denoised = noisy.clone();
+        ASSERT_EQ(Denoiser(params(noisy.size(), bayer_codes[pattern])).run(denoised), 0);
+        const double gained = decibels(denoised, clean) - decibels(noisy, clean);
+        RecordProperty("gained_dB_" + std::to_string(pattern), std::to_string(gained));
+        EXPECT_GT(gained, 8) << pattern;
+    }
+}
+
+TEST(AIDenoise, TilesLeaveNoSeams) {
+    NEEDS_DENOISE();
+    const cv::Mat1w noisy = shoot({.size = {1600, 1200}, .ev = {0}, .sensor_gain = 48}).frames[0] - 1024;
     cv::Mat1w denoised = noisy.clone();
     ASSERT_EQ(Denoiser(params(noisy.size())).run(denoised), 0);
-    const double before = decibels(noisy, clean), after = decibels(denoised, clean);
-    RecordProperty("before_dB", std::to_string(before));
-    RecordProperty("after_dB", std::to_string(after));
-    EXPECT_GT(before, 33);
-    EXPECT_LT(before, 40);
-    EXPECT_GT(after, before + 3);
-
-    // Beside a clipped light the network's result exceeds white.
-    const cv::Rect lamp = burst.scene.lamp;
-    const cv::Rect middle(lamp.x + lamp.width * 3 / 8, lamp.y + lamp.height * 3 / 8, lamp.width / 4, lamp.height / 4);
-    double darkest;
-    cv::minMaxLoc(denoised(middle), &darkest);
-    EXPECT_GT(darkest, 15000);
 
     // A part that holds the seams of the frame lies within a single tile when it's denoised by itself.
-    const cv::Rect part(300, 60, 1088, 1088);
+    const cv::Rect part(304, 96, 1088, 1088);
     cv::Mat1w alone = noisy(part).clone();
     ASSERT_EQ(Denoiser(params(alone.size())).run(alone), 0);
-    const cv::Rect inside(8, 8, part.width - 16, part.height - 16);
+    constexpr int reach = 32;   // samples
+    const cv::Rect inside(reach, reach, part.width - 2 * reach, part.height - 2 * reach);
     EXPECT_EQ(largest_difference(alone(inside), denoised(part)(inside)), 0);
 }
 
 TEST(AIDenoise, EveryNetworkKeepsTheLightOfAFlatFrame) {
+    NEEDS_DENOISE();
+    AIDenoiseParam param = params({1088, 1088});   // one tile: the network sees all four borders
     for (const int model : {3814, 33617}) {
-        AIDenoiseParam param = params({1000, 800});
         param.iModelindex = model;
-        cv::Mat1w frame(800, 1000, uint16_t(3000));
-        ASSERT_EQ(Denoiser(param).run(frame), 0);
-        EXPECT_LE(largest_difference(frame, cv::Mat1w(frame.size(), uint16_t(3000))), 2) << model;
+        Denoiser denoiser(param);
+        for (const double light : {0.0, 0.002, 0.02, 0.2, 1.0}) {
+            const cv::Mat1w flat(param.height, param.width, cv::saturate_cast<uint16_t>(light * 16383));
+            cv::Mat1w frame = flat.clone();
+            ASSERT_EQ(denoiser.run(frame), 0);
+            EXPECT_LE(largest_difference(frame, flat), std::max(0.02 * flat(0, 0), 2.0)) << model << ' ' << light;
+        }
     }
+}
+
+TEST(AIDenoise, AClippedLampGetsNoRing) {
+    NEEDS_DENOISE();
+    cv::Mat1w frame = cv::Mat1w::zeros(800, 1000);
+    cv::Mat1b outside(frame.size(), 1), inside = cv::Mat1b::zeros(frame.size());
+    const struct { cv::Point centre; int radius; } lamps[] = {{{101, 90}, 3}, {{300, 203}, 12}, {{642, 505}, 100}};
+    for (const auto& [centre, radius] : lamps) {
+        cv::circle(frame, centre, radius, 16383, cv::FILLED);
+        cv::circle(outside, centre, radius + 2, 0, cv::FILLED);
+        cv::circle(inside, centre, radius - 2, 1, cv::FILLED);
+    }
+    const cv::Mat1w before = frame.clone();
+    ASSERT_EQ(Denoiser(params(frame.size())).run(frame), 0);
+    EXPECT_LE(cv::norm(frame, before, cv::NORM_INF, outside), 10);
+    EXPECT_LE(cv::norm(frame, before, cv::NORM_INF, inside), 0.1 * 16383);
 }
 
 TEST(AIDenoise, AFineGrainIsAddedOnRequest) {

@@ -7,11 +7,17 @@
 #include <random>
 
 #include "ai/denoise_network.h"
+#include "platform/memory.h"
 #include "support/property.h"
 
 namespace {
-constexpr int height = 20, width = 37;
+constexpr int height = 20, width = 36;
 constexpr size_t words = 4 * height * width;
+
+std::string small_network(uint32_t mark = own_mark) {
+    const std::vector<std::byte> bytes = denoise_network(height, width, 1, mark);
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
 
 std::string wrapped(const std::string& network, uint32_t offset, uint32_t size) {
     std::string head(216, '\0');
@@ -36,36 +42,68 @@ struct Tensors {
         param.outputs[0] = {npu_16_bit, {4, height, width}, out.data()};
     }
 };
+
+// Releases the handle.
+std::vector<int16_t> result_of(NPU_handle* handle) {
+    Tensors tensors;
+    EXPECT_EQ(mcMorlinetMTK_NPURun(handle, 1, &tensors.param), 0);
+    EXPECT_EQ(mcMorlinetMTK_NPURelease(1, handle), 0);
+    EXPECT_NE(tensors.out, tensors.in);
+    return tensors.out;
+}
 }
 
-TEST(NpuClient, WithoutAThresholdTheNetworkReturnsItsInput) {
-    const std::string network = to_bytes(denoise_network(height, width, 0));
+TEST(NpuClient, TakesANetworkBareInItsContainerOrFromAFile) {
+    const Property no_orders("neuron_orders", "");
+    const std::string network = small_network();
+    const std::vector<int16_t> expected = result_of(create(network));
+    EXPECT_EQ(result_of(create(wrapped(network, 216, uint32_t(network.size())))), expected);
+
     const std::string file = testing::TempDir() + "npu_network";
     std::ofstream(file, std::ios::binary) << network;
     NPU_handle* from_file;
     EXPECT_EQ(NPU_Init(&from_file, file.c_str(), nullptr, 0), 0);
-    for (NPU_handle* const handle : {create(network), create(wrapped(network, 216, uint32_t(network.size()))), from_file}) {
-        ASSERT_TRUE(handle);
-        Tensors tensors;
-        ASSERT_EQ(mcMorlinetMTK_NPURun(handle, 1, &tensors.param), 0);
-        for (size_t i = 0; i < words; ++i) ASSERT_NEAR(tensors.out[i], tensors.in[i], 1) << i;
-        EXPECT_EQ(mcMorlinetMTK_NPURelease(1, handle), 0);
-    }
+    EXPECT_EQ(result_of(from_file), expected);
     EXPECT_EQ(NPU_Init(&from_file, "/nowhere/network", nullptr, 0), 1);
     EXPECT_EQ(from_file, nullptr);
 }
 
+// alone.cmake runs this one once more.
+TEST(NpuClient, TheMarkChoosesTheRuntime) {
+    const Property no_orders("neuron_orders", "");
+    NPU_handle* const own = create(small_network());
+    ASSERT_TRUE(own);
+    EXPECT_FALSE(own->library);
+    const std::vector<int16_t> expected = result_of(own);
+
+    NPU_handle* const loaded = create(small_network(stand_in_mark));
+    if (std::getenv("without_loaded_runtime")) {
+        EXPECT_FALSE(loaded);
+        return;
+    }
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(loaded->library);
+    EXPECT_EQ(result_of(loaded), expected);
+}
+
 TEST(NpuClient, RefusesDamagedNetworks) {
-    const std::string network = to_bytes(denoise_network(height, width));
+    const std::string network = small_network();
     const auto size = uint32_t(network.size());
+    const auto spoilt = [&](size_t at) { return std::string(network).replace(at, 4, "\x7f\x7f\x7f\x7f"); };
+    constexpr size_t graph_size = 12, graph = 16;   // where they lie
     const std::string damaged[] = {
-        wrapped(network, 216, size + 1), wrapped(network, 217, size), wrapped(network, 0xffffffff, 2), wrapped(network, 216, size - 4),
-        wrapped(network, 0, size),       network.substr(1), network.substr(0, size - 1), "NorNPU", ""};
-    for (const auto& bytes : damaged) EXPECT_EQ(create(bytes), nullptr) << bytes.size();
+        wrapped(network, 216, size + 1), wrapped(network, 217, size), wrapped(network, 0xffffffff, 2),
+        wrapped(network, 216, size - 4), wrapped(network, 0, size), "NorNPU", "",
+        network.substr(1), network.substr(0, size - 1), network.substr(0, 6), spoilt(0), spoilt(graph_size),
+        spoilt(graph + offsetof(TarnNet, model_id)), spoilt(graph + offsetof(TarnNet, backend)),
+        spoilt(graph + offsetof(TarnNet, layers))};
+    const int held = host::blocks_held();
+    for (const auto& bytes : damaged) EXPECT_EQ(create(bytes), nullptr) << &bytes - damaged;
+    EXPECT_EQ(host::blocks_held(), held);
 }
 
 TEST(NpuClient, ChecksWhatTheRuntimeIsToReadAndWrite) {
-    NPU_handle* const handle = create(to_bytes(denoise_network(height, width)));
+    NPU_handle* const handle = create(small_network());
     Tensors tensors;
     const auto run = [&](auto&& change) {
         NpuRunParam param = tensors.param;
@@ -90,7 +128,7 @@ TEST(NpuClient, BypassFillsTheOutputsThoughThePropertyChanges) {
         NPU_handle* handle;
         {
             const Property bypass("vendor.camera.norvale.apu.bypass", mode);
-            handle = create(to_bytes(denoise_network(height, width)));
+            handle = create(small_network());
         }
         ASSERT_TRUE(handle);
         Tensors tensors;
@@ -103,7 +141,7 @@ TEST(NpuClient, BypassFillsTheOutputsThoughThePropertyChanges) {
 
 TEST(NpuClient, TurnsQuantisedOutputsIntoFloats) {
     const Property identity("neuron_orders", "identity");
-    NPU_handle* const copying = create(to_bytes(denoise_network(height, width)));
+    NPU_handle* const copying = create(small_network());
     Tensors tensors;
     std::vector<float> out(words * 2);   // the runtime's bytes, one element each
     tensors.param.outputs[0] = {npu_float_from_8_bit, {8, height, width}, out.data()};

@@ -121,6 +121,7 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
 
 TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {
     SWEEP();
+    const Property orders("neuron_orders", "identity");   // the network's threads start in any order with the merge's
     const cv::Size size = {320, 240};
     const int running = threads_not_joined(), held = host::blocks_held();
     int asked = 0, n = 0;
@@ -222,6 +223,7 @@ TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
         EXPECT_EQ(std::filesystem::file_size(dumps.path / (std::string(name) + ".raw")), 320u * 240 * 2) << name;
 
     // The merge before and after the AI denoise lie in the caller's frames 1 and 2.
+    NEEDS_DENOISE();
     const cv::Rect patch(burst.scene.patches[4].tl() + cv::Point(6, 6), cv::Size(10, 20));
     const auto noise = [&](const cv::Mat1w& frame) { return cv::norm(frame(patch), frame(patch + cv::Point(2, 0))) / cv::norm(frame(patch)); };
     EXPECT_LT(noise(burst.frames[1]), noise(before[0]));

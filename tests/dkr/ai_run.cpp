@@ -23,6 +23,7 @@ static_assert(offsetof(CancelsBeside, reference) == 2 * sizeof(void*));
 }
 
 TEST(AiRun, DenoisesOneFrameAfterAnother) {
+    NEEDS_DENOISE();
     const Pipeline pipeline("");
     NightBurst burst = shoot({.size = {1200, 900}, .ev = {0, 0}, .shift = 0, .rotation = 0});
     const cv::Mat1w before[] = {burst.frames[0].clone(), burst.frames[1].clone()};
@@ -54,6 +55,7 @@ TEST(AiRun, LeavesTheFrameWhenItCannotDenoiseIt) {
 }
 
 TEST(AiRun, ABurstComesOutWithLessNoise) {
+    NEEDS_DENOISE();
     const NightBurst burst = shoot({.size = {1200, 900}});
     cv::Mat1w plain, denoised;
     EXPECT_EQ(Pipeline("identity").run(burst, plain), ok);

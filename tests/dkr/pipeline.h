@@ -10,12 +10,13 @@
 #include "common/check.h"
 #include "common/raw_format.h"
 #include "dkr/tenebra.h"
+#include "support/emulator.h"
 #include "support/night_burst.h"
 #include "support/property.h"
 
 struct PipelineOptions {
     cv::Size size = {1200, 900};
-    const char* orders = "";       // for the neural runtime's stand-in
+    const char* orders = usual_neuron_orders;
     int model = 3814;
     int camerastate = 2;
     int cameramode = 1;
