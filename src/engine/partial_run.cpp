@@ -81,10 +81,14 @@ int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input
     if (!allowed(net)) return tarn_unsupported;
 
     net->partial_inputs.size = net->partial_layers.size = net->partial_outputs.size = 0;
+    // Each layer once: on Vulkan, the first and the last one frame the whole run.
+    const auto list = [&](TarnArenaVector& chosen, uint32_t layer) {
+        return tarn_vec_contains(net, &chosen, layer) || append(net, &chosen, layer);
+    };
     for (uint32_t i = 0; i < input_count; ++i)
-        if (!append(net, &net->partial_inputs, entries(net, net->inputs)[inputs[i]])) return tarn_no_room;
+        if (!list(net->partial_inputs, entries(net, net->inputs)[inputs[i]])) return tarn_no_room;
     for (uint32_t i = 0; i < output_count; ++i)
-        if (!append(net, &net->partial_outputs, entries(net, net->outputs)[outputs[i]])) return tarn_no_room;
+        if (!list(net->partial_outputs, entries(net, net->outputs)[outputs[i]])) return tarn_no_room;
 
     IdStack stack;
     IdSet visited, needed;

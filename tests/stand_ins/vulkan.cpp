@@ -28,7 +28,8 @@ void* open_loader() {
     setenv("VK_LOADER_DRIVERS_SELECT", "lvp*", false);    // the same device everywhere, unless the caller names another
     setenv("NODEVICE_SELECT", "1", false);
     void* const loader = dlopen("libvulkan.so.1", RTLD_NOW);
-    // An instance that stays keeps the driver loaded: that takes longer than most tests.
+    // Loading the layer, or the driver, takes longer than most tests. An instance that stays keeps the driver.
+    if (loader && may_validate) dlopen("libVkLayer_khronos_validation.so", RTLD_NOW);
     const auto info = vk_record<VkInstanceCreateInfo>(VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO);
     static VkInstance kept;
     if (loader) reinterpret_cast<PFN_vkCreateInstance>(dlsym(loader, "vkCreateInstance"))(&info, nullptr, &kept);

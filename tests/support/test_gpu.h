@@ -20,6 +20,9 @@ constexpr bool has_vulkan = false;
 
 constexpr uint32_t with_images = 0, with_buffers = 0x13B5;            // vendors
 constexpr uint32_t both_modes[] = {with_images, with_buffers};
+inline std::string mode_name(const testing::TestParamInfo<uint32_t>& vendor) {
+    return vendor.param == with_buffers ? "buffers" : "images";
+}
 
 class TestGpu {
 public:

@@ -34,7 +34,7 @@ VulkanTensor in_pool(TarnNet* net, uint32_t index, VulkanTensor tensor) {
 TarnVkConstant stored(const TarnNet* net, const TarnTensor& constant, const Shape& shape, TarnLayout layout) {
     const VulkanTensor t = described(constant, shape);
     const std::byte* const start = static_cast<const std::byte*>(stored_data(net, constant, constant.type, 1));
-    require(start, tarn_mismatch);
+    require(start, tarn_bad_argument);
     const std::byte* const end = reinterpret_cast<const std::byte*>(net->weights + 8 + net->weights_size);
     return {{start, end}, t.w, t.h, t.d, t.c, t.n, t.type, layout};
 }
@@ -42,7 +42,7 @@ TarnVkConstant stored(const TarnNet* net, const TarnTensor& constant, const Shap
 // A constant stays on the device until the net is released.
 template <class Upload>
 TarnVkMemory* once(TarnTensor& constant, const TarnVkConstant& data, int groups, Upload upload) {
-    require(tarn_vk_upload_size(data, groups) <= data.data.size(), tarn_mismatch);
+    require(tarn_vk_upload_size(data, groups) <= data.data.size(), tarn_bad_argument);
     if (!constant.device) constant.device = upload();
     require(constant.device != nullptr, tarn_no_room);
     return static_cast<TarnVkMemory*>(constant.device);

@@ -2,7 +2,7 @@
 //
 // Whatever is asked for is checked first, so that a shader never meets less memory than its words tell of. All of it
 // throws a Fault: 1 for a tensor that has outgrown the pool, or no memory; 2 for one that is missing or doesn't fit;
-// 3 for a shader that can't be had; 5 for a model that points beyond its pool or weights; 101 for a type.
+// 3 for a shader that can't be had; 5 for a place that the pool doesn't have; 101 for a type.
 #pragma once
 #include "common/check.h"
 #include "ops/frame/act.h"
