@@ -14,4 +14,7 @@ Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operati
 
 // One factor and bias for each channel, or for each element.
 Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {});
+
+Tensor sigmoid(NetBuilder& b, Tensor x);
+Tensor hardswish(NetBuilder& b, Tensor x);
 }

@@ -1,5 +1,8 @@
 // Sigmoid: 1 / (1 + exp(−x)).
+#include "ops/elements/elements.h"
+#include "ops/elements/map.h"
 #include "ops/elements/map_vulkan.h"
+#include "ops/frame/exponential.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -14,6 +17,10 @@ struct SigmoidLayer {
 #pragma pack(pop)
 static_assert(sizeof(SigmoidLayer) == 320);
 
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    return map_floats(net, layer, [](Vector<float> x) { return 1 / (1 + exponential(-x)); });
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor out = layer.out();
     map_on_vulkan(layer, state, "sigmoid", {out.shape_block(out.slices()), out.shape_block(out.slices())});
@@ -21,6 +28,10 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 }
 
 const TarnOpTypeDescriptor op_desc_sigmoid = op_type<SigmoidLayer, 0x26>(11, copy_five);
+const TarnKernelRecord cpu_kernel_sigmoid = cpu_kernel<KernelState<1>, 0x102>(run);
 const VulkanKernel vk_kernel_sigmoid = vulkan_kernel<on_vulkan, 0x37e, 56>();
-const Operator op_sigmoid = {"Sigmoid", &op_desc_sigmoid, {}, {}, {&vk_kernel_sigmoid}};
+const Operator op_sigmoid = {"Sigmoid", &op_desc_sigmoid,
+                             {&cpu_kernel_sigmoid, &cpu_kernel_sigmoid, nullptr}, {}, {&vk_kernel_sigmoid}};
+
+Tensor sigmoid(NetBuilder& b, Tensor x) { return b.add_layer(op_sigmoid, {{x}})[0]; }
 }

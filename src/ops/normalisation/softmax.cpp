@@ -1,10 +1,10 @@
 // Softmax: exponentials of the values along an axis, divided by their sum.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
 
+#include "ops/frame/exponential.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -59,26 +59,11 @@ int shape(TarnNet* net, uint32_t offset) {
 }
 
 typedef float Four __attribute__((vector_size(16)));
-typedef int32_t FourWhole __attribute__((vector_size(16)));
 
 Four load_four(const float* from) {
     Four v;
     std::memcpy(&v, from, sizeof v);
     return v;
-}
-
-// As good as single precision gets, in a few instructions.
-Four exponential(Four x) {
-    const Four limit = Four{} + 88.37625885f;
-    x = x < -limit ? -limit : x > limit ? limit : x;
-    const Four f = x * 1.44269502f + 0.5f;
-    Four n = __builtin_convertvector(__builtin_convertvector(f, FourWhole), Four);
-    n -= f < n ? 1.0f : 0.0f;
-    const Four r = x + n * -0.69314718f;
-    const Four p =
-        ((((1.98756912e-4f * r + 1.39819994e-3f) * r + 8.33345205e-3f) * r + 4.16657962e-2f) * r + 1.66666657e-1f) * r +
-        0.5f;
-    return (r + 1 + p * (r * r)) * std::bit_cast<Four>((__builtin_convertvector(n, FourWhole) + 127) << 23);
 }
 
 // Rows are whole groups of four, and a rest that the library's function serves. `step` is 0 for a row with one largest

@@ -1,6 +1,7 @@
 #include "ops/elements/elements.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "case.h"
 
@@ -25,6 +26,15 @@ template <class With> Case with_constant(std::string name, Combine operation, Wi
                       [&](int i, int c, int h, int w) { return with(x(i, c, h, w), constant[size_t(c)]); });
     }, {no_halves_on_cpu}};
 }
+
+template <class With> Case mapped(std::string name, Tensor (*call)(NetBuilder&, Tensor), Range range, With with) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input({2, 3, 5, 7}, {.range = range});
+        return n.made(call(n.b, x), [&](int i, int c, int h, int w) { return with(x(i, c, h, w)); });
+    }, {no_halves_on_cpu}};
+}
+
+float logistic(float x) { return float(1 / (1 + std::exp(-double(x)))); }
 }
 
 Cases elements_cases() {
@@ -37,6 +47,9 @@ Cases elements_cases() {
         combined("quotient", Combine::quotient, whole, each, std::divides()),
         with_constant("sum with a constant", Combine::sum, std::plus()),
         with_constant("product with a constant", Combine::product, std::multiplies()),
+        mapped("sigmoid", sigmoid, {-6, 6}, logistic),
+        mapped("sigmoid far from 0", sigmoid, {-200, 200}, logistic),
+        mapped("hard swish", hardswish, {-5, 5}, [](float x) { return x * std::clamp(x + 3, 0.0f, 6.0f) / 6; }),
         {"sum of three", real_types, [=](Net& n) {
              const Format wide = {.range = Range{-4, 5}};
              const Value x = n.input(whole, wide), y = n.input(whole, wide), z = n.input(each);
