@@ -14,9 +14,12 @@
 //     AIDenoise_Uninit(handle, &param);
 //
 // A null handle stands for no network: every call bears it, answers 0, and changes nothing.
+//
+// The portrait segmentation, which finds the people in a picture, introduces itself in portrait/segmentation.h.
 #pragma once
 #include <cstdint>
 
+#include "ai/portrait/segmentation.h"
 #include "norvale_vrl.h"
 #include "platform/memory.h"
 
