@@ -92,7 +92,9 @@ typedef struct VrlInputInfo {
 typedef struct VrlFaceInput {
     int32_t count;
     __tag_rect* rects;
-    int32_t rotation; /* degrees, of all faces */
+    /* Of all faces: how far a frame has to be turned clockwise for them to stand upright. 0, 90, 180 or 270 degrees,
+     * or the codes 1, 2, 4 and 8 for the same. Any other angle but 360, such as 45, ends the run with status 2. */
+    int32_t rotation;
 } VrlFaceInput;
 
 /* Look of the result. Without one (or without the magic word) the library picks its own by gain. A block of zeros isn't

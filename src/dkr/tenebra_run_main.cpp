@@ -18,10 +18,10 @@
 #include "dkr/fusion/demosaic_fusion.h"
 #include "dkr/fusion/linear_fusion.h"
 #include "dkr/merge/merge.h"
+#include "dkr/portrait_mask.h"
 #include "dkr/preprocess.h"
 #include "dkr/raw_hdr.h"
 #include "dkr/stage.h"
-#include "dkr/stand_ins.h"
 #include "dkr/tone/portrait_bright.h"
 #include "isp/raw_sharp.h"
 #include "mf/green_imbalance.h"
@@ -162,7 +162,11 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (merge_status != ok) return merge_status;
 
     cv::Mat portrait_mask;
-    if (const int status = stage("getportraitmask", [&] { return getportraitmask(merged, portrait_mask, setup.faces); })) return status;
+    const int mask_status = stage("getportraitmask", [&] {
+        if (setup.faces.count > 0 && !state.gpu_runtime) state.gpu_runtime = keep_gpu_runtime();
+        return getportraitmask(merged, portrait_mask, setup.faces);
+    });
+    if (mask_status != ok) return mask_status;
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
 
     // Now it works on the merged frame, beside the alignment.

@@ -1,0 +1,62 @@
+// Bursts of a person, through the public calls.
+#include <fstream>
+
+#include "camera.h"
+#include "common/log.h"
+#include "support/data_folder.h"
+#include "support/opencl.h"
+#include "support/photograph.h"
+#include "support/sweep.h"
+
+namespace {
+Shot with_a_face(Camera& camera, const NightBurst& burst, const VrlTuningBlock* tuning = nullptr, int rotation = 0) {
+    const cv::Rect face = PhotographPlaces(burst.options.size).face;
+    __tag_rect rect = {face.x, face.y, face.br().x, face.br().y};
+    const VrlFaceInput faces = {1, &rect, rotation};
+    return camera.take(burst, {.faces = &faces, .tuning = tuning});
+}
+
+void expect_a_mask_of_the_person(float light) {
+    const DataFolder dumps("/data/local/tmp/vesperine_console/output");
+    const NightBurst burst = shoot(photograph_at_night(light));
+    Camera camera(burst.options.size);
+    set_log_level(4);
+    const int status = with_a_face(camera, burst).status;
+    set_log_level(0);
+    ASSERT_EQ(status, ok);
+    cv::Mat1b mask(burst.options.size / 4);
+    std::ifstream dump(dumps.path / "seg_portrait_resize.raw", std::ios::binary);
+    ASSERT_TRUE(dump.read(mask.ptr<char>(), std::streamsize(mask.total())));
+    const PhotographPlaces places(mask.size());
+    for (const cv::Rect& person : {places.face, places.chest}) EXPECT_GT(cv::mean(mask(person))[0], 240);
+    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) EXPECT_LT(cv::mean(mask(wall))[0], 15);
+}
+}
+
+TEST(Portrait, TheMaskCoversThePersonAlsoInTheDark) {
+    SWEEP();
+    for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light);
+}
+
+TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
+    SWEEP();
+    const NightBurst burst = shoot(photograph_at_night(1.0f / 2));
+    Camera camera(burst.options.size);
+    VrlTuningBlock tuning = {};
+    tuning.magic = VRL_TUNING_MAGIC;
+    tuning.ai_intensity = tuning.ai_portrait_intensity = 100;
+    const Shot smooth = with_a_face(camera, burst, &tuning);
+    tuning.ai_portrait_intensity = 0;
+    const Shot grainy = with_a_face(camera, burst, &tuning);
+    ASSERT_EQ(smooth.status | grainy.status, ok);
+    const PhotographPlaces places(burst.options.size);
+    const double on_the_face = noise_between(grainy.picture, smooth.picture, places.face);
+    EXPECT_GT(on_the_face, 20);
+    const auto roughness = [&](const cv::Mat1w& raw) {     // between neighbours of one colour
+        return noise_between(raw, raw.colRange(2, raw.cols), places.face);
+    };
+    EXPECT_GT(roughness(grainy.picture), roughness(smooth.picture));
+    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head})
+        EXPECT_LT(noise_between(grainy.picture, smooth.picture, wall), on_the_face / 10);
+    EXPECT_EQ(with_a_face(camera, burst, nullptr, 45).status, bad_argument);
+}
