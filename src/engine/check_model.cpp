@@ -97,7 +97,8 @@ private:
         }
 
         take_record(layer.state, RecordKind::kernel, Kind::other);
-        require(op->has(tarn_kernel_record(net, layer.state), net->backend), tarn_bad_argument);
+        const TarnKernelRecord* const kernel = tarn_kernel_record(net, layer.state);
+        require(op->has(kernel, net->backend) || (op_type == any_inner && kernel->serves_any_layer), tarn_bad_argument);
     }
 
     // The piece that holds this place; null: none.

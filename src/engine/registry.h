@@ -46,6 +46,8 @@ struct TarnKernelRecord {
     // For whoever plans a net's memory: the bytes that a run wants beside its tensors, and where they were put.
     uint64_t (*scratch)(TarnNet*, uint32_t layer);
     void (*place_scratch)(void* state, uint32_t offset, uint32_t size);
+
+    bool serves_any_layer = false;                     // any inner one: it reads no parameters
 };
 
 // A back end's own record of a net: it places the tensors.

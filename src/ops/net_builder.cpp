@@ -11,7 +11,7 @@
 namespace ops {
 namespace {
 constexpr uint32_t constant_alignment = 128;                     // OpenCL makes a buffer of its own of each constant
-constexpr const Target* targets[] = {&cpu_target, &vulkan_target};
+constexpr const Target* targets[] = {&cpu_target, &opencl_target, &vulkan_target};
 
 uint32_t new_tensor(TarnNet* net) {
     const uint32_t tensor = tarn_tensor_alloc(net);

@@ -1,4 +1,267 @@
-// All OpenCL kernels of this engine.
+// All OpenCL kernels of this engine. A new one is a new row.
+#include "ops/opencl_kernels.h"
+
+#include <algorithm>
+#include <sstream>
+
 #include "engine/opencl/programs.h"
 
-bool tarn_cl_source(const char*, TarnClSource*) { return false; }
+namespace ops {
+namespace {
+struct Source {
+    const char* text;                          // stands once for each launch record,
+    const char* shared = "";                   // behind this
+};
+
+constexpr const char* common =
+#include "ops/frame/opencl/common.cl.inc"
+;
+constexpr Source padding = {
+#include "ops/frame/opencl/padding.cl.inc"
+};
+constexpr Source conversions = {
+#include "ops/edges/conversions.cl.inc"
+};
+constexpr const char* window_layer =
+#include "ops/convolution/layer.cl.inc"
+;
+constexpr Source convolution = {
+#include "ops/convolution/convolution.cl.inc"
+, window_layer};
+constexpr Source pointwise = {
+#include "ops/convolution/pointwise.cl.inc"
+, window_layer};
+constexpr Source depthwise = {
+#include "ops/convolution/depthwise.cl.inc"
+, window_layer};
+constexpr Source deconvolution = {
+#include "ops/convolution/deconvolution.cl.inc"
+, window_layer};
+constexpr Source pooling = {
+#include "ops/windows/pooling.cl.inc"
+};
+constexpr Source global_pooling = {
+#include "ops/windows/global_pooling.cl.inc"
+};
+constexpr Source resize_bilinear = {
+#include "ops/windows/resize_bilinear.cl.inc"
+};
+constexpr Source eltwise = {
+#include "ops/elements/eltwise.cl.inc"
+};
+constexpr Source scale = {
+#include "ops/elements/scale.cl.inc"
+};
+constexpr Source concat = {
+#include "ops/movement/concat.cl.inc"
+};
+constexpr Source depth_to_space = {
+#include "ops/movement/depth_to_space.cl.inc"
+};
+constexpr Source shuffle_channel = {
+#include "ops/movement/shuffle_channel.cl.inc"
+};
+constexpr Source softmax = {
+#include "ops/normalisation/softmax.cl.inc"
+};
+
+// A source learns more from the name: "_k3x5_s2x2_d1x1_p0x1x0x1" defines KERNEL_H and KERNEL_W, STRIDE_, DILATION_ and PAD_.
+struct Row {
+    const char* name;
+    const Source& source;
+    const char* defines;                       // "NAME=VALUE NAME"
+    std::array<TarnClLaunchRecord, 3> launch_records;
+};
+
+// The elements of a work item.
+constexpr TarnClLaunchRecord item(int32_t w, int32_t h = 1, int32_t channels = 1) { return {w, h, 1, channels, 1}; }
+
+constexpr const char *whole = "GROUPED=0", *grouped = "GROUPED=1", *largest = "LARGEST=1", *mean = "LARGEST=0";
+
+constexpr Row rows[] = {
+    // edges/
+    {"input", conversions, "FROM=STORED TO=STORED", {item(4)}},
+    {"output", conversions, "FROM=STORED TO=STORED", {item(4)}},
+    {"float2half", conversions, "FROM=FLOAT TO=HALF", {item(4)}},
+    {"half2float", conversions, "FROM=HALF TO=FLOAT", {item(4)}},
+    {"uchar2dt", conversions, "FROM=UCHAR TO=STORED", {item(4)}},
+    {"ushort2dt", conversions, "FROM=USHORT TO=STORED", {item(4)}},
+    {"dt2uchar", conversions, "FROM=STORED TO=UCHAR", {item(4)}},
+    {"dt2ushort", conversions, "FROM=STORED TO=USHORT", {item(4)}},
+    // frame/
+    {"padding_constant", padding, "BORDER=CONSTANT", {item(1)}},
+    {"padding_reflect", padding, "BORDER=REFLECT", {item(1)}},
+    {"padding_symmetric", padding, "BORDER=SYMMETRIC", {item(1)}},
+    {"padding_replicate", padding, "BORDER=REPLICATE", {item(1, 1, 4)}},
+    {"padding_remove", padding, "BORDER=REMOVE", {item(1)}},
+    // convolution/
+    {"conv_k1x1_s1x1_d1x1", pointwise, whole, {item(4, 1, 4)}},
+    {"conv_k1x1_s2x2_d1x1", pointwise, whole, {item(4, 1, 4)}},
+    {"conv_k1x3_s1x1_d1x1", convolution, whole, {item(4, 2, 2)}},
+    {"conv_k1x5_s1x1_d1x1", convolution, whole, {item(1)}},
+    {"conv_k1x7_s1x1_d1x1", convolution, whole, {item(4, 2, 2)}},
+    {"conv_k2x2_s1x1_d1x1", convolution, whole, {item(4, 2), item(4, 4, 4)}},
+    {"conv_k2x2_s2x2_d1x1", convolution, whole, {item(2, 1, 2), item(4, 2, 4)}},
+    {"conv_k3x1_s1x1_d1x1", convolution, whole, {item(4, 2, 2)}},
+    {"conv_k3x3_s1x1_d1x1", convolution, whole, {item(4, 4, 2), item(2, 2, 2), item(1, 2)}},
+    {"conv_k3x3_s1x1_d2x2", convolution, whole, {item(4)}},
+    {"conv_k3x3_s1x1_d4x4", convolution, whole, {item(4)}},
+    {"conv_k3x3_s1x1_d8x8", convolution, whole, {item(4)}},
+    {"conv_k3x3_s1x1_d16x16", convolution, whole, {item(4)}},
+    {"conv_k3x3_s2x2_d1x1", convolution, whole, {item(1, 1, 4)}},
+    {"conv_k3x3_s3x3_d1x1", convolution, whole, {item(1, 1, 4)}},
+    {"conv_k4x4_s1x1_d1x1", convolution, whole, {item(4, 2)}},
+    {"conv_k4x4_s2x2_d1x1", convolution, whole, {item(4, 2)}},
+    {"conv_k4x4_s4x1_d1x1", convolution, whole, {item(4)}},
+    {"conv_k4x4_s4x4_d1x1", convolution, whole, {item(1)}},
+    {"conv_k5x1_s1x1_d1x1", convolution, whole, {item(4)}},
+    {"conv_k5x5_s1x1_d1x1", convolution, whole, {item(1, 4)}},
+    {"conv_k5x5_s2x2_d1x1", convolution, whole, {item(1, 4)}},
+    {"conv_k5x5_s3x3_d1x1", convolution, whole, {item(1, 2)}},
+    {"conv_k7x1_s1x1_d1x1", convolution, whole, {item(4, 2)}},
+    {"conv_k7x7_s1x1_d1x1", convolution, whole, {item(1, 4)}},
+    {"conv_k7x7_s2x2_d1x1", convolution, whole, {item(1, 2)}},
+    {"conv_k7x7_s3x3_d1x1", convolution, whole, {item(1, 2)}},
+    {"conv_k9x9_s1x1_d1x1", convolution, whole, {item(1, 4)}},
+    {"conv_k16x16_s16x16_d1x1", convolution, whole, {item(1)}},
+    {"conv_k32x32_s32x32_d1x1", convolution, whole, {item(1)}},
+    {"group_conv_k1x1_s1x1_d1x1", pointwise, grouped, {item(4, 1, 4)}},
+    {"group_conv_k1x1_s1x4_d1x1", pointwise, grouped, {item(4, 1, 4)}},
+    {"group_conv_k2x2_s2x2_d1x1", convolution, grouped, {item(2)}},
+    {"group_conv_k3x3_s1x1_d1x1", convolution, grouped, {item(4)}},
+    {"group_conv_k3x3_s1x1_d2x2", convolution, grouped, {item(4)}},
+    {"group_conv_k3x3_s1x1_d4x4", convolution, grouped, {item(4)}},
+    {"group_conv_k3x3_s1x1_d8x8", convolution, grouped, {item(4)}},
+    {"group_conv_k3x3_s2x2_d1x1", convolution, grouped, {item(4)}},
+    {"group_conv_k3x3_s3x3_d1x1", convolution, grouped, {item(4)}},
+    {"group_conv_k4x4_s2x2_d1x1", convolution, grouped, {item(4, 2)}},
+    {"group_conv_k5x5_s1x1_d1x1", convolution, grouped, {item(4, 2)}},
+    {"group_conv_k5x5_s2x2_d1x1", convolution, grouped, {item(4, 2)}},
+    {"group_conv_k7x7_s1x1_d1x1", convolution, grouped, {item(1, 4)}},
+    {"group_conv_k7x7_s2x2_d1x1", convolution, grouped, {item(1, 2)}},
+    {"group_conv_k9x9_s1x1_d1x1", convolution, grouped, {item(1, 4)}},
+    {"depthwise_conv_k3x3_s1x1_d1x1_p1x1x1x1", depthwise, grouped, {item(4, 2)}},
+    {"depthwise_conv_k3x3_s2x2_d1x1_p0x1x0x1", depthwise, grouped, {item(4, 2)}},
+    {"depthwise_conv_k5x5_s1x1_d1x1_p2x2x2x2", depthwise, grouped, {item(2, 2)}},
+    {"depthwise_conv_k5x5_s2x2_d1x1_p1x2x1x2", depthwise, grouped, {item(4, 2)}},
+    {"depthwise_full_conv", depthwise, grouped, {item(1)}},
+    {"deconv_k2x2_s2x2_d1x1", deconvolution, whole, {item(8, 2, 2)}},
+    {"deconv_k3x3_s2x2_d1x1", deconvolution, whole, {item(8, 2, 2)}},
+    {"deconv_k3x3_s2x2_d1x1_p1x1", deconvolution, whole, {item(8, 2, 2)}},
+    {"deconv_k3x3_s3x3_d1x1", deconvolution, whole, {item(12, 3)}},
+    {"deconv_k4x4_s2x2_d1x1", deconvolution, whole, {item(4, 2), item(8, 4)}},
+    {"deconv_k4x4_s2x2_d1x1_p1x1x1x1", deconvolution, whole, {item(4, 2), item(8, 4)}},
+    {"deconv_k4x4_s4x4_d1x1", deconvolution, whole, {item(8)}},
+    {"deconv_k8x8_s4x4_d1x1", deconvolution, whole, {item(8)}},
+    {"deconv_k8x8_s8x8_d1x1", deconvolution, whole, {item(8)}},
+    {"deconv_k16x16_s8x8_d1x1", deconvolution, whole, {item(8)}},
+    {"group_deconv_k1x1_s2x2_d1x1", deconvolution, grouped, {item(8, 2)}},
+    {"group_deconv_k2x2_s2x2_d1x1", deconvolution, grouped, {item(8, 2)}},
+    {"group_deconv_k3x3_s2x2_d1x1", deconvolution, grouped, {item(8, 2)}},
+    {"group_deconv_k3x3_s3x3_d1x1", deconvolution, grouped, {item(12, 3)}},
+    {"group_deconv_k4x4_s2x2_d1x1", deconvolution, grouped, {item(8, 2)}},
+    {"group_deconv_k4x4_s4x4_d1x1", deconvolution, grouped, {item(8)}},
+    {"group_deconv_k8x8_s4x4_d1x1", deconvolution, grouped, {item(8)}},
+    {"group_deconv_k16x16_s8x8_d1x1", deconvolution, grouped, {item(8)}},
+    // windows/
+    {"pooling_k1x1_s2x2", pooling, mean, {item(1)}},
+    {"pooling_k1x1_s4x4", pooling, mean, {item(1)}},
+    {"pooling_ave_k2x2_s2x2", pooling, mean, {item(4)}},
+    {"pooling_ave_k3x3_s1x1", pooling, mean, {item(4)}},
+    {"pooling_ave_k3x3_s2x2", pooling, mean, {item(4)}},
+    {"pooling_ave_k3x3_s3x3", pooling, mean, {item(4)}},
+    {"pooling_ave_k4x4_s1x1", pooling, mean, {item(4)}},
+    {"pooling_ave_k4x8_s4x8", pooling, mean, {item(1)}},
+    {"pooling_ave_k5x1_s1x1", pooling, mean, {item(4)}},
+    {"pooling_ave_k7x7_s1x1", pooling, mean, {item(4, 2)}},
+    {"pooling_max_k2x2_s1x1", pooling, largest, {item(4)}},
+    {"pooling_max_k2x2_s2x1", pooling, largest, {item(1)}},
+    {"pooling_max_k2x2_s2x2", pooling, largest, {item(1)}},
+    {"pooling_max_k3x3_s1x1", pooling, largest, {item(4)}},
+    {"pooling_max_k3x3_s2x2", pooling, largest, {item(4)}},
+    {"pooling_max_k3x3_s3x3", pooling, largest, {item(4)}},
+    {"pooling_max_k5x5_s1x1", pooling, largest, {item(4)}},
+    {"pooling_max_k7x7_s3x3", pooling, largest, {item(4)}},
+    {"pooling_max_k9x9_s1x1", pooling, largest, {item(4)}},
+    {"pooling_max_k13x13_s1x1", pooling, largest, {item(4)}},
+    {"global_pooling_ave", global_pooling, mean, {item(1)}},
+    {"global_pooling_max", global_pooling, largest, {item(1)}},
+    {"global_pooling_ave_axis_w", global_pooling, "LARGEST=0 ALONG_ROWS", {item(1)}},
+    {"global_pooling_max_axis_w", global_pooling, "LARGEST=1 ALONG_ROWS", {item(1)}},
+    {"resize_bilinear", resize_bilinear, "", {item(4, 2)}},
+    {"resize_bilinear_3d", resize_bilinear, "VOLUME", {item(4, 2)}},
+    // elements/
+    {"eltwise_matrix_matrix", eltwise, "SECOND=MATRIX", {item(4)}},
+    {"eltwise_matrix_vector", eltwise, "SECOND=VECTOR", {item(4)}},
+    {"eltwise_matrix_scalar", eltwise, "SECOND=SCALAR", {item(4)}},
+    {"scale", scale, "", {item(4)}},
+    // movement/
+    {"concat_common", concat, "", {item(4)}},
+    {"concat_axis_w", concat, "", {item(1)}},
+    {"depth2space", depth_to_space, "", {item(8, 2)}},
+    {"depth2space_common", depth_to_space, "", {item(1)}},
+    {"shuffle_channel", shuffle_channel, "", {item(4)}},
+    // normalisation/
+    {"softmax_axis_c", softmax, "AXIS=C", {item(4)}},
+    {"softmax_axis_h", softmax, "AXIS=H", {item(4)}},
+    {"softmax_axis_w", softmax, "AXIS=W", {item(1)}},
+    {"softmax_axis_w_reduce", softmax, "AXIS=W IN_GROUPS", {item(1)}},
+};
+
+std::vector<std::string> split(const std::string& text, char between) {
+    std::vector<std::string> pieces;
+    std::istringstream all(text);
+    for (std::string piece; std::getline(all, piece, between);) pieces.push_back(piece);
+    return pieces;
+}
+
+std::string define(const std::string& name, const std::string& value) {
+    return "#undef " + name + "\n#define " + name + ' ' + value + '\n';
+}
+
+// Of a piece such as "k3x5". Three numbers begin with D; four are pads.
+std::string window_defines(const std::string& piece) {
+    constexpr std::string_view letters = "ksdp";
+    constexpr const char *kinds[] = {"KERNEL_", "STRIDE_", "DILATION_", "PAD_"}, *axes[] = {"D", "H", "W"},
+                         *sides[] = {"LEFT", "RIGHT", "TOP", "BOTTOM"}, *corner[] = {"TOP", "LEFT"};
+    const size_t kind = letters.find(piece[0]);
+    if (kind == letters.npos || piece.size() < 2 || piece.find_first_not_of("0123456789x", 1) != piece.npos) return "";
+    const std::vector<std::string> numbers = split(piece.substr(1), 'x');
+    const char* const* const names = piece[0] != 'p' ? std::end(axes) - numbers.size() : numbers.size() == 4 ? sides : corner;
+    std::string text;
+    for (size_t i = 0; i < numbers.size(); ++i) text += define(kinds[kind] + std::string(names[i]), numbers[i]);
+    return text;
+}
+
+TarnClSource compose(const Row& row) {
+    TarnClSource source;
+    for (const std::string& piece : split(row.name, '_')) source.text += window_defines(piece);
+    for (const std::string& each : split(row.defines, ' ')) {
+        const std::vector<std::string> sides = split(each, '=');
+        source.text += define(sides[0], sides.size() > 1 ? sides[1] : "");
+    }
+    source.text = source.text + common + row.source.shared;
+    for (const TarnClLaunchRecord& record : row.launch_records) {
+        if (!record[0]) break;
+        source.text += define("ENTRY", "encrypted_kernel_name_" + std::to_string(source.launch_records.size()));
+        for (size_t axis = 0; axis < record.size(); ++axis)
+            source.text += define(std::string("ITEM_") + "WHDCN"[axis], std::to_string(record[axis]));
+        source.text += row.source.text;
+        source.launch_records.push_back(record);
+    }
+    return source;
+}
+}
+
+std::vector<std::string> cl_kernel_names() {
+    std::vector<std::string> names;
+    for (const Row& row : rows) names.push_back(row.name);
+    return names;
+}
+}
+
+bool tarn_cl_source(const char* name, TarnClSource* source) {
+    const auto row = std::ranges::find(ops::rows, std::string_view(name), &ops::Row::name);
+    if (row != std::end(ops::rows)) *source = ops::compose(*row);
+    return row != std::end(ops::rows);
+}

@@ -5,6 +5,7 @@
 #include "engine/cpu_plan.h"
 #include "engine/opencl/net_state.h"
 #include "engine/vulkan/pool.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/record_ids.h"
 #include "ops/operators.h"
 
@@ -165,6 +166,7 @@ TarnOpRegistry fill_registry() {
     add(op_desc_generic.record);
     add(cpu_net_state.record);
     add(tarn_cl_net_state.record);
+    for (const ClRecord& no_op : cl_no_op_records) add(no_op.record);
     add(vk_net_state.record);
     for (const Operator* op : operators) {
         add(op->type->record);

@@ -7,16 +7,6 @@
 #include "open_net.h"
 
 namespace {
-struct Family {
-    const char* name;
-    Cases (*cases)();
-};
-constexpr Family families[] = {
-    {"camera", camera_cases},     {"convolution", convolution_cases},     {"detection", detection_cases},
-    {"edges", edges_cases},       {"elements", elements_cases},           {"matrix", matrix_cases},
-    {"movement", movement_cases}, {"normalisation", normalisation_cases}, {"windows", windows_cases},
-};
-
 // What a caller hands in or gets: floats for a real tensor, else its own type.
 Constant buffer_for(const Net& net, const Value& value, Quantisation q) {
     Constant buffer(Role::as_given, value.data, value.shape);
@@ -49,7 +39,9 @@ void compare(const BackEnd& back_end, const Net& net, const Value& truth, Consta
 
 // Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0.
 int run(const BackEnd& back_end, const Net& net) {
-    OpenNet opened(net.b.finish(back_end.id));
+    Blobs model = net.b.finish(back_end.id);
+    if (back_end.adapt) back_end.adapt(model);
+    OpenNet opened(model);
     if (opened.status) return opened.status;
     TarnNet* const n = opened.net;
     std::deque<Constant> inputs;
@@ -66,6 +58,7 @@ int run(const BackEnd& back_end, const Net& net) {
             for (std::byte& b : bytes) b ^= std::byte{0x55};          // far from right
             Tarn_Net_SetOutputData(n, i, bytes.data());
         }
+        if (back_end.spoil) back_end.spoil(n);
         if (const int status = Tarn_Net_Forward(n, nullptr)) return status;
         for (size_t i = 0; i < results.size(); ++i) {
             SCOPED_TRACE("run " + std::to_string(turn) + ", output " + std::to_string(i));

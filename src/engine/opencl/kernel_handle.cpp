@@ -17,6 +17,12 @@ void tarn_cl_kernel_create(TarnClKernelHandle* handle, const char* name, TarnDat
     handle->kernel = tarn_cl_kernel_build(kernel.get(), name, handle->variant) ? kernel.release() : nullptr;
 }
 
+bool tarn_cl_kernel_is(const TarnClKernelHandle* handle, std::string_view name) {
+    if (!is_filled(handle)) return false;
+    const std::string_view full = handle->kernel->name;
+    return full.substr(0, full.size() - handle->kernel->suffix.size()) == name;
+}
+
 int tarn_cl_kernel_set_arg(TarnClKernelHandle* handle, size_t size, const void* value) {
     return is_filled(handle) && tarn_cl_kernel_object_set_arg(handle->kernel, handle->next_argument++, size, value) ? 0 : -1;
 }

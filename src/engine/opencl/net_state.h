@@ -42,6 +42,7 @@ public:
     uint32_t acquire(const TarnTensor& tensor);
     void release(uint32_t buffer) { buffers[buffer].in_use = false; }
     uint32_t add_slot(uint32_t buffer);
+    uint32_t buffer_of(uint32_t slot) const { return slots[slot - 1]; }
     uint32_t store(TarnNet* net) const;        // the net's state; 0: the block is full
 
 private:

@@ -15,6 +15,7 @@
 #pragma once
 #include <array>
 #include <initializer_list>
+#include <string_view>
 
 #include "engine/net_block.h"
 
@@ -112,15 +113,15 @@ struct TarnClKernelHandle {
     uint32_t next_argument;                    // whoever binds sets it back to 0
     uint32_t extent3, extent5;                 // D and N of the first work size
     uint32_t tuned;                            // without a local size: the driver chooses one
-};
-struct TarnClKernelSlot : TarnClKernelHandle {
     uint32_t reserved[5];
 };
 #pragma pack(pop)
-static_assert(sizeof(TarnClKernelHandle) == 52 && sizeof(TarnClKernelSlot) == 72);
+static_assert(sizeof(TarnClKernelHandle) == 72 && offsetof(TarnClKernelHandle, tuned) == 48);
+using TarnClKernelSlot = TarnClKernelHandle;
 
 // Leaves the handle empty when there is no such kernel. Halves choose half precision.
 void tarn_cl_kernel_create(TarnClKernelHandle* handle, const char* name, TarnDataType type);
+bool tarn_cl_kernel_is(const TarnClKernelHandle* handle, std::string_view name);       // as it was asked for
 int tarn_cl_kernel_set_arg(TarnClKernelHandle* handle, size_t size, const void* value);
 // In elements, not in work items. A D or an N of 0 counts as 1.
 int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c, uint32_t n);

@@ -5,6 +5,7 @@
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/layer.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -129,7 +130,7 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
     .place_scratch = place_scratch<TarnConvDirectState>};
 const Operator op_convolution = {
     "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct},
-    {}, {&vk_kernel_convolution}};
+    {&cl_kernel_convolution}, {&vk_kernel_convolution}};
 
 static void describe(ConvolutionLayer& l, const ConvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);

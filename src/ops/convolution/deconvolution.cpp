@@ -7,6 +7,7 @@
 #include "ops/convolution/deconvolution_layer.h"
 #include "ops/convolution/layer.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -237,7 +238,7 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
     .place_scratch = place_scratch<TarnDeconvState>};
 const Operator op_deconvolution = {
     "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution},
-    {}, {&vk_kernel_deconvolution}};
+    {&cl_kernel_deconvolution}, {&vk_kernel_deconvolution}};
 
 static void describe(DeconvolutionLayer& l, const DeconvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);

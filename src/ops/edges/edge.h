@@ -24,5 +24,6 @@ inline void describe_edge(TarnEdgeLayer& edge, const TarnTensor& tensor) {
     if (tensor.layout == TarnLayout::ncdhw || tensor.dims[dim_d] > 1) edge.layout = TarnLayout::ncdhw;
 }
 
+extern const struct ClRecord cl_kernel_input, cl_kernel_output;
 extern const struct VulkanKernel vk_kernel_input, vk_kernel_output;
 }

@@ -2,6 +2,7 @@
 // bytes become 0.0 … 255.0. A buffer that is laid out like the tensor is read where it is, until the run ends.
 #include "ops/edges/edge.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 
@@ -118,7 +119,8 @@ const TarnOpTypeDescriptor op_desc_input = {
     1, tarn_op_return_zero, tarn_input_layer_shape};
 const TarnKernelRecord cpu_kernel_input = kernel();
 const Operator op_input = {
-    "Input", &op_desc_input, {&cpu_kernel_input, &cpu_kernel_input, &cpu_kernel_input}, {}, {&vk_kernel_input}};
+    "Input", &op_desc_input, {&cpu_kernel_input, &cpu_kernel_input, &cpu_kernel_input},
+    {&cl_kernel_input}, {&vk_kernel_input}};
 
 Tensor NetBuilder::input(Shape shape, const Format& format) {
     LayerDescription layer = {.inputs = {}, .format = format, .finish = [](Finishing& f) {

@@ -5,6 +5,7 @@
 #include "ops/edges/edge.h"
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 
@@ -158,7 +159,8 @@ const TarnOpTypeDescriptor op_desc_output = {
     0, tarn_op_return_zero, tarn_output_layer_shape};
 const TarnKernelRecord cpu_kernel_output = kernel();
 const Operator op_output = {
-    "Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output}, {}, {&vk_kernel_output}};
+    "Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output},
+    {&cl_kernel_output}, {&vk_kernel_output}};
 
 void NetBuilder::output(Tensor x) {
     const auto finish = [](Finishing& f) { describe_edge(f.parameters<TarnEdgeLayer>(), f.in()); };

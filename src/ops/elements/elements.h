@@ -4,7 +4,7 @@
 #include "ops/net_builder.h"
 
 namespace ops {
-enum class Combine : uint32_t { product = 0, sum = 1, max = 2, quotient = 6 };
+enum class Combine : uint32_t { product = 0, sum = 1, max = 2, min = 4, difference = 5, quotient = 6 };    // 4, 5: GPUs
 struct EltwiseOptions {
     Floats constant = {};                      // with a single input: the other operand, one for each channel
     Act act = Act::none;

@@ -6,6 +6,7 @@
 #include "ops/elements/elements.h"
 #include "ops/elements/eltwise_layer.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
@@ -127,7 +128,8 @@ const TarnKernelRecord cpu_kernel_eltwise = {
     .scratch = nullptr,
     .place_scratch = nullptr};
 const Operator op_eltwise = {
-    "Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise}, {}, {&vk_kernel_eltwise}};
+    "Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise},
+    {&cl_kernel_eltwise}, {&vk_kernel_eltwise}};
 
 Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
     std::vector<Constant> constants;

@@ -16,5 +16,6 @@ struct EltwiseLayer {
 #pragma pack(pop)
 static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76);
 
+extern const struct ClRecord cl_kernel_eltwise;
 extern const struct VulkanKernel vk_kernel_eltwise;
 }

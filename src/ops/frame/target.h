@@ -31,7 +31,7 @@ struct Target {
     void (*choose)(const Finishing&);             // makes the layer's state
     void (*plan)(TarnNet*);                       // the memory of tensors and scratch, and the size of the workspace
 };
-extern const Target cpu_target, vulkan_target;
+extern const Target cpu_target, opencl_target, vulkan_target;
 
 // Tells when each tensor is written and when it has been read for the last time, in the order in which layers run: the
 // one plan behind workspaces and pools.

@@ -13,7 +13,8 @@ struct ConcatLayer {
     int32_t shift = 22;                              // the shift after them
     uint32_t activation = 0;
     uint32_t append_constant = 0;
-    uint32_t reserved[7] = {};
+    uint32_t constant_first = 0;                     // on OpenCL: the constant comes before the inputs
+    uint32_t reserved[6] = {};
 };
 #pragma pack(pop)
 static_assert(sizeof(ConcatLayer) == 116 && offsetof(ConcatLayer, activation) == 80);
@@ -22,5 +23,6 @@ static_assert(sizeof(ConcatLayer) == 116 && offsetof(ConcatLayer, activation) ==
 int joined_axis(TarnNet* net, uint32_t layer);
 bool appends_constant(TarnNet* net, uint32_t layer);
 
+extern const struct ClRecord cl_kernel_concat;
 extern const struct VulkanKernel vk_kernel_concat;
 }

@@ -1,5 +1,6 @@
 // Depth to space: b · b channels become one that is b times as high and wide.
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
@@ -55,13 +56,24 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
                        .global = out.texels(),
                        .local = fitted_to_the_shape});
 }
+
+void on_opencl(ClLayer& l) {
+    const DepthToSpaceLayer& p = l.parameters<DepthToSpaceLayer>();
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, p.block == 2 ? "depth2space" : "depth2space_common")) {
+        const ClTensor in = l.in(), out = l.out();
+        require(in.d == 1 && out.d == 1 && DepthOrder(p.order) <= DepthOrder::channels_first, tarn_unsupported);
+        pass.bind(out, {in, out, Int8{in.c, in.pitch, in.plane, out.c, out.pitch, out.plane, int(p.order), int(p.block)}});
+    }
+}
 }
 
 const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0x8d>(28, shape);
 const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x1cb>(run);
+const ClRecord cl_kernel_depth_to_space = cl_record<ClState<204>, 277>(on_opencl);
 const VulkanKernel vk_kernel_depth_to_space = vulkan_kernel<on_vulkan, 0x39c, 56>();
 const Operator op_depth_to_space = {
-    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space}, {}, {&vk_kernel_depth_to_space}};
+    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space},
+    {&cl_kernel_depth_to_space}, {&vk_kernel_depth_to_space}};
 
 Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order) {
     return b.add<DepthToSpaceLayer>(op_depth_to_space, {.inputs = {x}, .passes_range = true}, [&](DepthToSpaceLayer& l) {

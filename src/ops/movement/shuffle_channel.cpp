@@ -1,5 +1,6 @@
 // Shuffle channel: takes the first channel of each group, then the second of each, and so on.
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
@@ -11,10 +12,13 @@ namespace {
 struct ShuffleChannelLayer {
     TarnLayer head;
     int32_t groups = 1;
-    uint32_t reserved[10] = {};
+    uint32_t reserved[2] = {};
+    int32_t for_kernel = 0;           // OpenCL hands it on, and
+    int32_t channel_divisor = 0;      // the number of channels over this
+    uint32_t reserved2[6] = {};
 };
 #pragma pack(pop)
-static_assert(sizeof(ShuffleChannelLayer) == 76);
+static_assert(sizeof(ShuffleChannelLayer) == 76 && offsetof(ShuffleChannelLayer, channel_divisor) == 48);
 
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const int groups = at<ShuffleChannelLayer>(net, offset)->groups;
@@ -36,14 +40,28 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
                        .words = {in.w, in.h, in.c, out.w, out.h, out.blocks(), groups, out.n},
                        .global = out.texels()});
 }
+
+void on_opencl(ClLayer& l) {
+    const ShuffleChannelLayer& p = l.parameters<ShuffleChannelLayer>();
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, "shuffle_channel")) {
+        const ClTensor in = l.in();
+        require(in.d == 1, tarn_unsupported);
+        const ClTensor out = l.out_like(in);
+        require(p.groups > 0 && in.c % p.groups == 0 && p.channel_divisor == 1, tarn_bad_argument);
+        pass.bind(out, {in, out, Int8{in.pitch, in.plane, out.pitch, out.plane, in.c, p.groups, p.for_kernel}});
+    }
+}
+
+void describe_for_opencl(Finishing& f) { f.parameters<ShuffleChannelLayer>().channel_divisor = 1; }
 }
 
 const TarnOpTypeDescriptor op_desc_shufflechannel = op_type<ShuffleChannelLayer, 0x3a>(18, copy_four);
 const TarnKernelRecord cpu_kernel_shufflechannel = cpu_kernel<KernelState<1>, 0x103>(run);
+const ClRecord cl_kernel_shufflechannel = cl_record<ClState<204>, 288>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_shufflechannel = vulkan_kernel<on_vulkan, 0x39d, 56>();
 const Operator op_shufflechannel = {
     "ShuffleChannel", &op_desc_shufflechannel, {&cpu_kernel_shufflechannel, &cpu_kernel_shufflechannel},
-    {}, {&vk_kernel_shufflechannel}};
+    {&cl_kernel_shufflechannel}, {&vk_kernel_shufflechannel}};
 
 Tensor shuffle_channel(NetBuilder& b, Tensor x, int groups) {
     return b.add<ShuffleChannelLayer>(op_shufflechannel, {.inputs = {x}, .passes_range = true},

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "ops/frame/exponential.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -150,13 +151,43 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
                        .words = {in.shape_block(in.c), out.shape_block(out.blocks()), out.n, out.d},
                        .global = out.texels()});
 }
+
+#pragma pack(push, 1)
+struct ClSoftmaxState : ClOneKernel {
+    static constexpr uint32_t by_groups = 3;
+    uint32_t rows;                    // by_groups: a work group takes a row
+    uint8_t reserved[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClSoftmaxState) == 204);
+
+void on_opencl(ClLayer& l) {
+    constexpr const char* names[] = {"", "softmax_axis_c", "softmax_axis_h", "softmax_axis_w"};
+    constexpr int32_t widest_for_an_item = 92, smallest_group = 16;
+    const int32_t axis = l.parameters<SoftmaxLayer>().axis;
+    ClSoftmaxState& state = l.state<ClSoftmaxState>();
+    require(axis >= dim_c && axis <= dim_w, tarn_bad_argument);
+    if (l.step == ClLayer::Step::prepare && axis == dim_w && l.record_out().dims[dim_w] > widest_for_an_item)
+        state.rows = state.by_groups;
+    const bool by_groups = axis == dim_w && state.rows == state.by_groups;
+    if (const ClPass pass = l.pass(state.kernel, by_groups ? "softmax_axis_w_reduce" : names[axis])) {
+        const ClTensor in = l.in(), out = l.out_like(in);
+        Shape work = out;
+        if (by_groups) work.w = pass.group_for((in.w + 3) / 4 * 4, smallest_group);
+        pass.bind(work, {in, out, Int16{in.w, in.h, in.d, in.c, in.pitch, in.plane,
+                                        out.w, out.h, out.d, out.c, out.pitch, out.plane}});
+    }
+    l.convert_constants();
+}
 }
 
 const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, scratch);
+const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 129>(on_opencl);
 const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();
 const Operator op_softmax = {
-    "Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax}, {}, {&vk_kernel_softmax}};
+    "Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax},
+    {&cl_kernel_softmax}, {&vk_kernel_softmax}};
 
 Tensor softmax(NetBuilder& b, Tensor x, Dimension axis) {
     return b.add<SoftmaxLayer>(op_softmax, {{x}}, [&](SoftmaxLayer& l) { l.axis = axis; });

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/padded_copy.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
@@ -311,7 +312,8 @@ int tarn_pool_run(TarnNet* net, uint32_t state, uint32_t layer) {
 const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
 const TarnKernelRecord cpu_kernel_pooling = cpu_kernel<PoolState, 0x6e>(tarn_pool_run, scratch);
 const Operator op_pooling = {
-    "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling}, {}, {&vk_kernel_pooling}};
+    "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling},
+    {&cl_kernel_pooling}, {&vk_kernel_pooling}};
 
 static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
     return b.add_layer(op_pooling, {.inputs = {x}, .outputs = outputs, .passes_range = true}, [&](void* layer) {

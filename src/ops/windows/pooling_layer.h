@@ -29,5 +29,6 @@ struct PoolPads {
 };
 PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t layer);        // for its present shapes
 
+extern const struct ClRecord cl_kernel_pooling;
 extern const struct VulkanKernel vk_kernel_pooling;
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "common/fixed_point.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -136,14 +137,35 @@ void on_vulkan(const VulkanLayer& layer, VulkanResizeState& state) {
                 .global = out.texels(),
                 .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
 }
+
+void on_opencl(ClLayer& l) {
+    const ResizeLayer& p = l.parameters<ResizeLayer>();
+    TarnClKernelSlot& kernel = l.state<ClState<212>>().kernel;
+    const bool has_depth = l.record_in().dims[dim_d] > 1 || l.record_out().dims[dim_d] > 1;
+    const bool volume = l.chose(kernel, "resize_bilinear_3d", has_depth);
+    if (const ClPass pass = l.pass(kernel, volume ? "resize_bilinear_3d" : "resize_bilinear")) {
+        const ClTensor in = l.in(), out = l.out();
+        require(in.n == out.n && in.c == out.c && (volume || !has_depth), tarn_bad_argument);
+        const float across = step(p, in.w, out.w), down = step(p, in.h, out.h);
+        const int32_t half_pixel = int32_t(p.half_pixel);
+        if (volume)
+            pass.bind(out, {in, out, Int16{in.w, in.h, in.pitch, in.plane, out.pitch, out.plane, half_pixel, in.d, out.d},
+                            std::array{across, down, step(p, in.d, out.d), 0.0f}});
+        else
+            pass.bind(out, {in, out, Int8{in.w, in.h, in.pitch, in.plane, out.pitch, out.plane, half_pixel},
+                            std::array{across, down}});
+    }
+    l.convert_constants();
+}
 }
 
 const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
+const ClRecord cl_kernel_resizeBilinear = cl_record<ClState<212>, 286>(on_opencl);
 const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan, 0x25f, 60>();
 const Operator op_resize_bilinear = {
     "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear},
-    {}, {&vk_kernel_resizeBilinear}};
+    {&cl_kernel_resizeBilinear}, {&vk_kernel_resizeBilinear}};
 
 Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples) {
     return b.add<ResizeLayer>(op_resize_bilinear, {.inputs = {x}, .passes_range = true}, [&](ResizeLayer& l) {

@@ -75,7 +75,26 @@ inline const std::vector<DataType> real_and_bytes = {DataType::f32, DataType::f1
 inline constexpr Case::Refusal no_halves_on_cpu = {Backend::cpu, DataType::f16, tarn_unsupported};
 inline constexpr Case::Refusal no_floats_on_vulkan = {Backend::vulkan, DataType::f32, tarn_unsupported},
                                no_halves_on_vulkan = {Backend::vulkan, DataType::f16, tarn_unsupported};
+inline Case refused_by(Backend backend, int status, Case c) {       // in all its types
+    for (const DataType type : c.types) c.refusals.push_back({backend, type, status});
+    return c;
+}
+inline Case without_opencl_kernel(Case c) { return refused_by(Backend::opencl, tarn_no_backend, std::move(c)); }
 
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
     movement_cases(), normalisation_cases(), windows_cases();
+Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();  // window_sizes
+
+// Each is a test of its own, for each back end and type.
+struct Family {
+    const char* name;
+    Cases (*cases)();
+};
+inline constexpr Family families[] = {
+    {"camera", camera_cases},     {"convolution", convolution_cases},     {"detection", detection_cases},
+    {"edges", edges_cases},       {"elements", elements_cases},           {"matrix", matrix_cases},
+    {"movement", movement_cases}, {"normalisation", normalisation_cases}, {"windows", windows_cases},
+    {"convolution_sizes", convolution_sizes_cases},     {"grouped_sizes", grouped_sizes_cases},
+    {"deconvolution_sizes", deconvolution_sizes_cases}, {"pooling_sizes", pooling_sizes_cases},
+};

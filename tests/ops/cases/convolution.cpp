@@ -40,10 +40,13 @@ Cases convolution_cases() {
         convolution("1 x 1 with slopes", {2, 5, 3, 33}, 6, {.act = Act::prelu}),
         deconvolution("spread, one more row", {2, 7, 9, 7}, 5, {.kernel = 3, .stride = 2, .pad = 1, .out_pad = {0, 0, 1, 0}}),
         deconvolution("spread, doubled", {1, 5, 3, 5}, 6, {.kernel = 2, .stride = 2}),
-        deconvolution("spread in groups", {1, 6, 6, 10}, 4, {.kernel = 3, .pad = 1, .groups = 2}),
+        without_opencl_kernel(
+            deconvolution("spread in groups", {1, 6, 6, 10}, 4, {.kernel = 3, .pad = 1, .groups = 2})),
         deconvolution("spread, uneven pads", {1, 4, 6, 10}, 4, {.kernel = 4, .stride = 2, .pad = {1, 0, 2, 1}}),
-        deconvolution("spread, dilated", {1, 4, 11, 21}, 3, {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu}),
+        without_opencl_kernel(
+            deconvolution("spread, dilated", {1, 4, 11, 21}, 3, {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu})),
         deconvolution("spread, four times", {1, 3, 9, 7}, 2, {.kernel = 4, .stride = 4}),
-        deconvolution("spread with gaps", {1, 2, 4, 3}, 3, {.kernel = 2, .stride = 3, .out_pad = {0, 0, 2, 1}}),
+        without_opencl_kernel(
+            deconvolution("spread with gaps", {1, 2, 4, 3}, 3, {.kernel = 2, .stride = 3, .out_pad = {0, 0, 2, 1}})),
     };
 }

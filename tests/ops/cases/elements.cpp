@@ -13,7 +13,8 @@ template <class With> Case combined(std::string name, Combine operation, Shape f
         const Tensor result = eltwise(n.b, {x, y}, operation);
         const int channels = n.b.shape(result).c;
         return n.made(result, [&](int i, int c, int h, int w) {
-            return with(x(i, c * first.c / channels, h, w), y(i, c * second.c / channels, h % second.h, w % second.w));
+            return with(x(i, c * first.c / channels, h % first.h, w % first.w),
+                        y(i, c * second.c / channels, h % second.h, w % second.w));
         });
     }, {no_halves_on_cpu}};
 }
@@ -44,9 +45,11 @@ Cases elements_cases() {
         combined("largest", Combine::max, whole, whole, [](float a, float b) { return std::max(a, b); }),
         combined("product with a factor for each channel", Combine::product, whole, each, std::multiplies()),
         combined("product with fewer channels", Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
+        combined("product with one factor", Combine::product, {1, 1, 1, 1}, {1, 6, 5, 13}, std::multiplies()),
         combined("quotient", Combine::quotient, whole, each, std::divides()),
-        with_constant("sum with a constant", Combine::sum, std::plus()),
-        with_constant("product with a constant", Combine::product, std::multiplies()),
+        refused_by(Backend::opencl, tarn_unsupported, with_constant("sum with a constant", Combine::sum, std::plus())),
+        refused_by(Backend::opencl, tarn_unsupported,
+            with_constant("product with a constant", Combine::product, std::multiplies())),
         mapped("sigmoid", sigmoid, {-6, 6}, logistic),
         mapped("sigmoid far from 0", sigmoid, {-200, 200}, logistic),
         mapped("hard swish", hardswish, {-5, 5}, [](float x) { return x * std::clamp(x + 3, 0.0f, 6.0f) / 6; }),

@@ -45,6 +45,13 @@ Cases movement_cases() {
                  return activated(c < 2 ? x(i, c, y, w) : added[size_t(9 * (c - 2) + 3 * y + w)], Act::prelu, slopes[size_t(c)]);
              });
          }},
+        {"three joined across two seams", real_types, [](Net& n) {
+             const Value x = n.input({2, 2, 3, 6}), y = n.input({2, 2, 3, 5}), z = n.input({2, 2, 3, 6});
+             const Floats slopes = n.numbers(2);
+             return n.made(concat(n.b, {x, y, z}, dim_w, {.act = Act::prelu, .slopes = slopes}), [&](int i, int c, int h, int w) {
+                 return activated(w < 6 ? x(i, c, h, w) : w < 11 ? y(i, c, h, w - 6) : z(i, c, h, w - 11), Act::prelu, slopes[size_t(c)]);
+             });
+         }},
         {"shuffled", real_and_bytes, [](Net& n) {
              const Value x = n.input({2, 12, 3, 5});
              return n.moved(shuffle_channel(n.b, x, 4), [&](int i, int c, int h, int w) { return x(i, c % 4 * 3 + c / 4, h, w); });

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ops/operators.h"
+
 namespace {
 Case pooling(std::string name, Shape in, PoolOptions o) {
     return {name, real_types, [=](Net& n) {
@@ -31,6 +33,18 @@ Case bilinear(std::string name, Samples samples) {
         });
     }, {no_halves_on_cpu}};
 }
+
+// A ramp along each axis stays one, from corner to corner.
+Value trilinear(Net& n) {
+    const auto ramp = [](int item, int c, double y, double x, double z) { return item - c + 2 * y + x / 2 - z; };
+    const Value x = n.input(Plain({2, 3, 3, 5, 4}).fill(ramp));
+    const Tensor y = n.b.add_layer(op_resize_bilinear, {{x}}, [](void* layer) {
+        const int32_t corners_and_size[] = {1, 0, 5, 13}, depth = 7;
+        std::memcpy(static_cast<std::byte*>(layer) + 32, corners_and_size, sizeof corners_and_size);
+        std::memcpy(static_cast<std::byte*>(layer) + 61, &depth, sizeof depth);
+    })[0];
+    return n.made(y, [&](int item, int c, int h, int w, int z) { return ramp(item, c, h / 2.0, w / 3.0, z / 2.0); });
+}
 }
 
 Cases windows_cases() {
@@ -40,15 +54,22 @@ Cases windows_cases() {
         pooling("largest of 3 x 3", {2, 3, 23, 19}, {.window = 3, .stride = 2, .pad = 1, .rounding = up}),
         pooling("largest of 2 x 2", {2, 3, 13, 11}, {.window = 2, .stride = 2, .rounding = up_inside}),
         pooling("largest of 5 x 5", {2, 3, 7, 6}, {.window = 5, .stride = 1, .pad = 2}),
-        pooling("largest of 2 x 3", {2, 3, 7, 6}, {.window = {2, 3}, .stride = 1, .pad = {1, 0, 0, 1}}),
+        without_opencl_kernel(
+            pooling("largest of 2 x 3", {2, 3, 7, 6}, {.window = {2, 3}, .stride = 1, .pad = {1, 0, 0, 1}})),
         pooling("largest, short of the edge", {2, 3, 12, 11}, {.window = 2, .stride = 2, .count_pads = true}),
         pooling("largest of a plane", {1, 5, 9, 7}, {.whole_plane = true}),
         pooling("mean of 3 x 3", {2, 3, 29, 31}, {.kind = mean, .window = 3, .stride = 1, .pad = 1, .count_pads = true}),
         pooling("mean of 2 x 2", {2, 3, 29, 31}, {.kind = mean, .window = 2, .stride = 2, .rounding = up_inside, .count_pads = true}),
         pooling("mean of 3 x 3, stride 2", {2, 3, 15, 16}, {.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up}),
-        pooling("mean of 3 x 2", {2, 3, 8, 9}, {.kind = mean, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true}),
+        without_opencl_kernel(
+            pooling("mean of 3 x 2", {2, 3, 8, 9}, {.kind = mean, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true})),
         pooling("mean, short of the edge", {2, 3, 12, 11}, {.kind = mean, .window = 3, .stride = 2, .count_pads = true}),
         pooling("mean of a plane", {1, 5, 9, 7}, {.kind = mean, .whole_plane = true}),
+        pooling("largest of a large plane", {2, 2, 35, 33}, {.whole_plane = true}),
+        pooling("mean of a column", {2, 2, 13, 1}, {.kind = mean, .whole_plane = true}),
+        pooling("largest of each row", {2, 2, 3, 33}, {.window = {1, 33}}),
+        pooling("mean of each row", {2, 2, 3, 13}, {.kind = mean, .window = {1, 13}}),
+        refused_by(Backend::cpu, tarn_no_room, {"trilinear", real_types, trilinear}),
         bilinear("bilinear", Samples::plain),
         bilinear("bilinear, from middles", Samples::in_the_middle),
         bilinear("bilinear, corner to corner", Samples::at_corners),

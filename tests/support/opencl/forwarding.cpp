@@ -7,6 +7,7 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <optional>
 
@@ -19,10 +20,8 @@ std::atomic<int> held, calls, failing_call;
 std::optional<test_opencl::Disguise::Texts> disguise;
 std::vector<int64_t> latest_context, latest_queue;
 
-void* oclgrind() { return dlopen("liboclgrind-rt.so", RTLD_NOW | RTLD_NOLOAD); }      // its launcher preloads it
-
 void* real_symbol(const char* name) {
-    static void* const library = oclgrind() ? oclgrind() : dlopen("libOpenCL.so.1", RTLD_NOW);
+    static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW);
     return library ? dlsym(library, name) : nullptr;
 }
 #define REAL(name) reinterpret_cast<decltype(&name)>(real_symbol(#name))
@@ -76,7 +75,7 @@ Disguise::Disguise(const Texts& texts) { disguise = texts; }
 Disguise::~Disguise() { disguise.reset(); }
 std::vector<int64_t> context_properties() { return latest_context; }
 std::vector<int64_t> queue_properties() { return latest_queue; }
-bool under_oclgrind() { return oclgrind() != nullptr; }
+bool under_oclgrind() { return std::getenv("OCLGRIND_LOG") != nullptr; }
 }
 
 // Platforms and devices.

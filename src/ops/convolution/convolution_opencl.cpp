@@ -1,0 +1,120 @@
+// Convolution on OpenCL: a kernel for each window, behind a pass that adds the border. Depthwise kernels see to their own.
+#include <algorithm>
+
+#include "engine/opencl/programs.h"
+#include "ops/convolution/convolution_layer.h"
+#include "ops/convolution/layer_opencl.h"
+#include "ops/frame/window.h"
+
+namespace ops {
+namespace {
+#pragma pack(push, 1)
+struct ClConvolutionState {
+    Word tag;
+    TarnClKernelSlot kernel;
+    ClSidePass padding;
+    ClActivation activation;
+    uint32_t depthwise;
+    uint8_t reserved[124];
+
+    void each_part(auto& visit) { visit(kernel), padding.each_part(visit); }
+};
+#pragma pack(pop)
+static_assert(sizeof(ClConvolutionState) == 404 && offsetof(ClConvolutionState, activation) == 268);
+
+constexpr const char* whole_plane = "depthwise_full_conv";
+
+Pads pads_of(const ConvolutionLayer& p) { return {p.pad_top, p.pad_left, p.pad_bottom, p.pad_right}; }
+bool has_pads(const ConvolutionLayer& p) { return p.pad_top || p.pad_left || p.pad_bottom || p.pad_right; }
+
+std::string depthwise_name(const ConvolutionLayer& p) {
+    return window_name("depthwise_conv", p) + kernel_name("_p%dx%dx%dx%d", p.pad_left, p.pad_right, p.pad_top, p.pad_bottom);
+}
+
+bool is_depthwise(TarnNet* net, uint32_t layer) {
+    const int32_t groups = at<ConvolutionLayer>(net, layer)->group;
+    return groups == input(net, layer).dims[dim_c] && groups == output(net, layer).dims[dim_c];
+}
+
+// One window for each channel, which covers its plane.
+bool covers_plane(const ClLayer& l) {
+    const ConvolutionLayer& p = l.parameters<ConvolutionLayer>();
+    const Shape in = shape_of(input(l.net, l.offset));
+    return is_depthwise(l.net, l.offset) && int64_t{p.pad_left} + in.w + p.pad_right == p.kernel_w &&
+           int64_t{p.pad_top} + in.h + p.pad_bottom == p.kernel_h;
+}
+
+// The weights of such a window come to lie like a tensor.
+void lay_out_weights(const ClLayer& l) {
+    const ConvolutionLayer& p = l.parameters<ConvolutionLayer>();
+    require(p.group > 0 && p.kernel_h > 0 && p.kernel_w > 0, tarn_bad_argument);
+    const ClTensor stored = l.weights(0, p.group, 1, int64_t{p.kernel_h} * p.kernel_w);
+    const ClCopyShape shape = {element_size(l.type), uint32_t(p.kernel_w), uint32_t(p.kernel_h), 1, uint32_t(p.group)};
+    const ClPitches dense = {shape.row_length, uint32_t(stored.plane), uint32_t(stored.plane)};
+    std::vector<std::byte> copy(shape.element_size * dense.plane * shape.blocks);
+    require(!tarn_cl_mem_read(shape, stored.memory, dense, copy.data(), dense), tarn_no_room);
+
+    TarnTensor& weights = *constant(l.net, l.offset, 0);
+    tarn_cl_mem_destroy(stored.memory);
+    weights.device = tarn_cl_mem_create_image3d(l.type, shape.row_length, shape.rows, shape.blocks, {4, 4, 4});
+    const uint32_t pitch = round_up(shape.row_length, 4), plane = pitch * round_up(shape.rows, 4);
+    require(!tarn_cl_mem_write(shape, copy.data(), dense, tarn_cl_tensor_memory(weights), {pitch, plane, plane}), tarn_no_room);
+}
+
+// The weights of a window that covers the source, as prepare has left them.
+ClTensor laid_out_weights(const ClLayer& l, const ClTensor& source) {
+    require(l.head.constants.count > 0 && covers_plane(l), tarn_bad_argument);
+    TarnTensor weights = *constant(l.net, l.offset, 0);
+    require(int64_t{weights.dims[dim_h]} * weights.dims[dim_w] == int64_t{source.h} * source.w, tarn_bad_argument);
+    const Shape planes = {1, source.c, source.h, source.w};
+    weights.type = l.type;
+    write_shape(planes, weights.dims);
+    set_extents(weights, planes);
+    return l.own(weights);
+}
+
+void passes(ClLayer& l) {
+    const ConvolutionLayer& p = l.parameters<ConvolutionLayer>();
+    ClConvolutionState& state = l.state<ClConvolutionState>();
+    require(l.head.inputs.count == 1 && l.head.outputs.count == 1, tarn_unsupported);
+    const ClTensor source = padded_input(l, state.padding, p.border_mode, p.pad_value, pads_of(p));
+
+    const bool is_whole = l.chose(state.kernel, whole_plane, state.depthwise != 1 && covers_plane(l));
+    const bool pads_itself = !is_whole && p.group >= 2 && state.depthwise;
+    const std::string name = is_whole      ? whole_plane
+                             : pads_itself ? depthwise_name(p)
+                                           : window_name(p.group >= 2 ? "group_conv" : "conv", p);
+    if (const ClPass pass = l.pass(state.kernel, name)) {
+        const ClTensor out = l.out();
+        if (pads_itself) {
+            require(!state.padding.enabled && is_depthwise(l.net, l.offset), tarn_bad_argument);
+        } else {
+            // The shape rule lets a stride hide that the window is larger than its source.
+            const WindowAxis down = {source.h, p.kernel_h, p.stride_h, p.dilation_h},
+                             across = {source.w, p.kernel_w, p.stride_w, p.dilation_w};
+            require(state.padding.enabled || !has_pads(p), tarn_bad_argument);
+            require(down.reach() <= source.h && across.reach() <= source.w, tarn_bad_argument);
+        }
+        const ClTensor weights = is_whole ? laid_out_weights(l, source) : checked_weights(l, p, source, out);
+        bind_window(l, pass, source, out, weights, p.group, state.activation);
+    }
+    l.convert_constants();
+    if (is_whole && l.step == ClLayer::Step::prepare) lay_out_weights(l);
+}
+
+void describe(Finishing& f) {
+    const ConvolutionLayer& p = f.parameters<ConvolutionLayer>();
+    ClConvolutionState& state = f.state<ClConvolutionState>();
+    state.activation = store_window_constants(f, p);
+    const bool pads_with_zeros = p.border_mode == BorderMode::constant && p.pad_value == 0;
+    TarnClSource kernel;
+    state.depthwise = p.group >= 2 && is_depthwise(f.net, f.layer) && pads_with_zeros &&
+                      tarn_cl_source(depthwise_name(p).c_str(), &kernel);
+    // Pads that the layer works out may come with a smaller input.
+    const bool may_get_pads = PadMode(p.pad_type) == PadMode::same && p.kernel_h * p.kernel_w > 1;
+    state.padding.enabled = !state.depthwise && (has_pads(p) || may_get_pads);
+}
+}
+
+const ClRecord cl_kernel_convolution = cl_record<ClConvolutionState, 123>(passes, describe);
+}
