@@ -50,13 +50,12 @@ TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
     const Shot grainy = with_a_face(camera, burst, &tuning);
     ASSERT_EQ(smooth.status | grainy.status, ok);
     const PhotographPlaces places(burst.options.size);
-    const double on_the_face = noise_between(grainy.picture, smooth.picture, places.face);
-    EXPECT_GT(on_the_face, 20);
-    const auto roughness = [&](const cv::Mat1w& raw) {     // between neighbours of one colour
-        return noise_between(raw, raw.colRange(2, raw.cols), places.face);
+    // Between neighbours of one colour, against the brightness, which the fusion may choose a little otherwise.
+    const auto roughness = [](const cv::Mat1w& raw, cv::Rect part) {
+        return cv::norm(raw(part), raw(part + cv::Point(2, 0)), cv::NORM_L1) / cv::sum(raw(part))[0];
     };
-    EXPECT_GT(roughness(grainy.picture), roughness(smooth.picture));
-    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head})
-        EXPECT_LT(noise_between(grainy.picture, smooth.picture, wall), on_the_face / 10);
+    const auto gained = [&](cv::Rect at) { return roughness(grainy.picture, at) / roughness(smooth.picture, at); };
+    EXPECT_GT(gained(places.face), 1.05);      // most of its roughness is its own
+    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) EXPECT_NEAR(gained(wall), 1, 0.02);
     EXPECT_EQ(with_a_face(camera, burst, nullptr, 45).status, bad_argument);
 }
