@@ -49,6 +49,9 @@ constexpr Source resize_bilinear = {
 constexpr Source eltwise = {
 #include "ops/elements/eltwise.cl.inc"
 };
+constexpr Source map = {
+#include "ops/elements/map.cl.inc"
+};
 constexpr Source scale = {
 #include "ops/elements/scale.cl.inc"
 };
@@ -194,6 +197,8 @@ constexpr Row rows[] = {
     {"eltwise_matrix_matrix", eltwise, "SECOND=MATRIX", {item(4)}},
     {"eltwise_matrix_vector", eltwise, "SECOND=VECTOR", {item(4)}},
     {"eltwise_matrix_scalar", eltwise, "SECOND=SCALAR", {item(4)}},
+    {"hardswish", map, "FUNCTION=hardswish", {item(4)}},
+    {"sigmoid", map, "FUNCTION=sigmoid", {item(4)}},
     {"scale", scale, "", {item(4)}},
     // movement/
     {"concat_common", concat, "", {item(4)}},
