@@ -6,7 +6,7 @@
 #include "ai/ai.h"
 #include "bench.h"
 #include "support/night_burst.h"
-#include "support/opencl.h"
+#include "support/without_opencl.h"
 
 int main() {
     NightBurst burst = shoot({.size = {4000, 3000}, .ev = {0}, .face = true});
@@ -26,8 +26,8 @@ int main() {
     cv::Mat mask;
     int status = ok;
     for (const bool on_opencl : {false, true}) {
-        std::optional<test_opencl::Disguise> unknown_gpu;
-        if (!on_opencl) unknown_gpu.emplace(test_opencl::Disguise::Texts{"Somebody"});
+        std::optional<WithoutOpenCl> cpu;
+        if (!on_opencl) cpu.emplace();
         const std::shared_ptr<void> runtime = keep_gpu_runtime();
         if (on_opencl && !runtime) break;
         status |= getportraitmask(frame, mask, faces);

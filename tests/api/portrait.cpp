@@ -4,9 +4,9 @@
 #include "camera.h"
 #include "common/log.h"
 #include "support/data_folder.h"
-#include "support/opencl.h"
 #include "support/photograph.h"
 #include "support/sweep.h"
+#include "support/without_opencl.h"
 
 namespace {
 Shot with_a_face(Camera& camera, const NightBurst& burst, const VrlTuningBlock* tuning = nullptr, int rotation = 0) {
@@ -16,7 +16,7 @@ Shot with_a_face(Camera& camera, const NightBurst& burst, const VrlTuningBlock* 
     return camera.take(burst, {.faces = &faces, .tuning = tuning});
 }
 
-void expect_a_mask_of_the_person(float light) {
+void expect_a_mask_of_the_person(float light, bool on_opencl) {
     const DataFolder dumps("/data/local/tmp/vesperine_console/output");
     const NightBurst burst = shoot(photograph_at_night(light));
     Camera camera(burst.options.size);
@@ -24,6 +24,7 @@ void expect_a_mask_of_the_person(float light) {
     const int status = with_a_face(camera, burst).status;
     set_log_level(0);
     ASSERT_EQ(status, ok);
+    EXPECT_EQ(test_opencl::objects() > 0, on_opencl);      // the handle keeps the programs for the next burst
     cv::Mat1b mask(burst.options.size / 4);
     std::ifstream dump(dumps.path / "seg_portrait_resize.raw", std::ios::binary);
     ASSERT_TRUE(dump.read(mask.ptr<char>(), std::streamsize(mask.total())));
@@ -35,7 +36,14 @@ void expect_a_mask_of_the_person(float light) {
 
 TEST(Portrait, TheMaskCoversThePersonAlsoInTheDark) {
     SWEEP();
-    for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light);
+    for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light, true);
+    EXPECT_EQ(test_opencl::objects(), 0);
+}
+
+TEST(Portrait, ABurstGetsItsMaskWithoutOpenCl) {
+    SWEEP();
+    const WithoutOpenCl cpu;
+    expect_a_mask_of_the_person(1.0f / 32, false);
 }
 
 TEST(Portrait, PeopleGetAGrainOfTheirOwn) {

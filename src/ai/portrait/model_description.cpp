@@ -1,13 +1,20 @@
 #include "ai/portrait/model_description.h"
 
 #include "ai/portrait/network.h"
+#include "engine/opencl/opencl.h"
 
 namespace {
+// A GPU that keeps its tensors in images has no kernels.
+TarnBackendId usable_backend() {
+    const ClReference runtime;
+    return runtime && tarn_cl_uses_buffers() ? TarnBackendId::opencl : TarnBackendId::cpu;
+}
+
 QSegModelDesc* describe(QSegModelDesc* model, const PortraitForm& form) {
     const int side = form.side;
     const QSegLayerDesc input = {side, side, 3, {0, 0, 0}, {255, 255, 255}, false, form.takes_bytes};
     const QSegLayerDesc output = {.d0 = side, .d1 = side, .d2 = 2, .activated = form.gives_probabilities};
-    ops::Blobs blobs = portrait_model(form, TarnBackendId::cpu);
+    ops::Blobs blobs = portrait_model(form, usable_backend());
     *model = {ModelKind::plain, side, side, side, side, output.d2, {}};
     model->nets.push_back({std::move(blobs.graph), std::move(blobs.weights), {input}, {output}});
     return model;

@@ -9,9 +9,9 @@
 #include "ai/portrait/input.h"
 #include "ai/portrait/segmentation.h"
 #include "ai/portrait/tarn_net.h"
-#include "support/opencl.h"
 #include "support/photograph.h"
 #include "support/sweep.h"
+#include "support/without_opencl.h"
 
 namespace {
 struct Segmentation {
@@ -99,6 +99,24 @@ TEST(PortraitNetwork, GivesTheKnownScoresOnTheCpu) {
     EXPECT_EQ(net_on(TarnBackendId::cpu, side - 16).create(), bad_argument);
 }
 
+TEST(PortraitNetwork, GivesTheKnownScoresOnOpenCl) {
+    NEEDS_OPENCL();
+    expect_the_known_scores(TarnBackendId::opencl, qseg_interleaved);
+    EXPECT_EQ(test_opencl::objects(), 0);
+}
+
+TEST(Segmentation, TakesTheCpuWhereOpenClHasNoKernels) {
+    const auto backend = [] {
+        QSegModelDesc model;
+        return TarnBackendId(Tarn_Net_GetInfo(QSEG_BuildModel5070(&model)->nets[0].graph.data(), info_backend));
+    };
+    EXPECT_EQ(backend(), opencl_expected ? TarnBackendId::opencl : TarnBackendId::cpu);
+    for (const char* const vendor : {"Somebody", "QUALCOMM"}) {        // no runtime; tensors in images
+        const test_opencl::Disguise disguise({vendor, "", "Adreno(TM) 650"});
+        EXPECT_EQ(backend(), TarnBackendId::cpu) << vendor;
+    }
+}
+
 TEST(Segmentation, KnowsItsModelsByTheirIds) {
     const std::pair<int, int> rows[] = {{3, 12},   {4, 2},    {10000, 2}, {0, 2},     {-5, 2},
                                         {5083, 12}, {5084, 2}, {9000, 12}, {9999, 2}, {5070, ok}};
@@ -119,13 +137,19 @@ TEST(Segmentation, KnowsItsModelsByTheirIds) {
 
 TEST(Segmentation, EveryModelFindsThePerson) {
     const cv::Mat3b picture = photograph();
-    const cv::Mat1b mask = Segmentation(5070).mask(image_of(picture));
-    expect_the_person(mask);
-    for (const int id : {23, 97}) EXPECT_GE(overlap(mask, Segmentation(id).mask(image_of(picture))), 0.9) << id;
+    const auto with_every_model = [&] {
+        const cv::Mat1b mask = Segmentation(5070).mask(image_of(picture));
+        expect_the_person(mask);
+        for (const int id : {23, 97}) EXPECT_GE(overlap(mask, Segmentation(id).mask(image_of(picture))), 0.9) << id;
+    };
+    if (opencl_expected) with_every_model();
+    const WithoutOpenCl cpu;
+    with_every_model();
 }
 
 TEST(Segmentation, EveryFormatModeAndRotationGivesTheSameMask) {
     SWEEP();
+    const WithoutOpenCl cpu;
     Segmentation model(5070);
     cv::Mat3b picture = photograph();
     const cv::Mat1b upright = model.mask(image_of(picture));
@@ -146,7 +170,9 @@ TEST(Segmentation, AnyAllocationMayFail) {
     SWEEP();
     const cv::Mat3b picture = photograph();
     const Yuv yuv(picture, format_nv21);
-    const int held = host::blocks_held();
+    const std::shared_ptr<void> runtime = keep_gpu_runtime();
+    EXPECT_EQ(Segmentation(5070).status, ok);              // compiles the programs
+    const int held = host::blocks_held(), objects = test_opencl::objects();
     for (int n = 1, asked = 1; n <= asked + 1; ++n) {
         host::fail_allocation(n);
         int status;
@@ -158,5 +184,6 @@ TEST(Segmentation, AnyAllocationMayFail) {
         asked = host::fail_allocation(0);
         EXPECT_TRUE(n > asked ? status == ok : status == tarn_no_room || status == no_memory) << n << ' ' << status;
         EXPECT_EQ(host::blocks_held(), held) << n;
+        EXPECT_EQ(test_opencl::objects(), objects) << n;
     }
 }
