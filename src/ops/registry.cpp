@@ -94,7 +94,7 @@ constexpr const Operator* operators[] = {
     &op_yuyv_to_rgb,                // 80
     &op_rgb_to_yuyv,                // 81
     &op_lstm,                       // 82
-    &op_yuv422_resize_to_rgb,       // 83
+    &op_i420_resize_to_rgb,         // 83
     &op_type84,                     // 84
     &op_planes_warp,                // 85
     &op_batch_to_space,             // 86
@@ -102,7 +102,7 @@ constexpr const Operator* operators[] = {
     &op_yv12_warp_to_rgb,           // 88
     &op_nv21_resize_to_rgb,         // 89
     &op_nv21_warp_to_rgb,           // 90
-    &op_i420_resize_to_rgb,         // 91
+    &op_yuv422_resize_to_rgb,       // 91
     &op_yuv422_warp_to_rgb,         // 92
     &op_yuyv_resize_to_rgb,         // 93
     &op_yuyv_warp_to_rgb,           // 94

@@ -5,6 +5,7 @@
 #include "cases/case.h"
 #include "common/check.h"
 #include "open_net.h"
+#include "ops/frame/image.h"
 
 namespace {
 // What a caller hands in or gets: floats for a real tensor, else its own type.
@@ -37,6 +38,15 @@ void compare(const BackEnd& back_end, const Net& net, const Value& truth, Consta
     }
 }
 
+// Makes all that a run has to write far from right. A 4:2:0 image leaves the last quarter of each item alone.
+void spoil(std::vector<std::byte>& bytes, int items, TarnLayout layout) {
+    const std::optional<ImageFormat> format = image_format(layout);
+    const size_t item = bytes.size() / size_t(items);
+    const size_t written = format == ImageFormat::semi_planar || format == ImageFormat::planar_420 ? item / 4 * 3 : item;
+    for (size_t i = 0; i < bytes.size(); ++i)
+        if (i % item < written) bytes[i] ^= std::byte{0x55};
+}
+
 // Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0.
 int run(const BackEnd& back_end, const Net& net) {
     Blobs model = net.b.finish(back_end.id);
@@ -55,7 +65,9 @@ int run(const BackEnd& back_end, const Net& net) {
         for (uint32_t i = 0; i < net.results.size(); ++i) {
             const Quantisation q = {Tarn_Net_GetOutputScale(n, i), int32_t(Tarn_Net_GetOutputZeroPoint(n, i))};
             std::vector<std::byte>& bytes = results.emplace_back(wanted.emplace_back(buffer_for(net, net.results[i], q))).bytes;
-            for (std::byte& b : bytes) b ^= std::byte{0x55};          // far from right
+            const TarnLayout layout = net.b.record(net.results[i]).layout;
+            spoil(bytes, net.results[i].shape.n, layout);
+            if (image_format(layout)) Tarn_Net_SetOutputLayout(n, i, uint32_t(layout));
             Tarn_Net_SetOutputData(n, i, bytes.data());
         }
         if (back_end.spoil) back_end.spoil(n);

@@ -4,6 +4,7 @@
 // packed image (YUYV, UYVY) counts bytes, two for each pixel.
 #include <algorithm>
 
+#include "ops/camera/cpu_kernels.h"
 #include "ops/camera/layers.h"
 #include "ops/camera/plane_set.h"
 #include "ops/frame/shape_rules.h"
@@ -46,6 +47,9 @@ template <class Layer, PlaneSet source, int channels, SizeRule size> int shape(T
 template <uint32_t number, uint32_t id, class Layer, size_t bytes, PlaneSet source, int channels, SizeRule size>
 constexpr TarnOpTypeDescriptor row =
     op_type<PaddedLayer<Layer, bytes>, id>(number, shape<Layer, source, channels, size>);
+
+// The kernel is chosen whatever the output holds, and refuses for itself.
+constexpr Operator::Cpu any_type(const TarnKernelRecord& kernel) { return {&kernel, &kernel}; }
 }
 
 // Op type, ID, the layer and its bytes, the inputs, the output's channels and size.
@@ -95,33 +99,33 @@ const TarnOpTypeDescriptor
     op_desc_type125     = row<125, 0x3e9, ColourResizeLayer, 96,  one_tensor,  3,    given_size>,
     op_desc_type126     = row<126, 0x3ea, WarpLayer,         120, one_tensor,  3,    given_size>;
 
-const Operator op_nv21_to_rgb = {"NV21->RGB", &op_desc_nv21_to_rgb};
-const Operator op_i420_to_rgb = {"I420->RGB", &op_desc_I420_to_rgb};
-const Operator op_yv12_to_rgb = {"YV12->RGB", &op_desc_type71};
-const Operator op_yuv422_to_rgb = {"YUV422->RGB", &op_desc_type78};
-const Operator op_yuyv_to_rgb = {"YUYV->RGB", &op_desc_type80};
-const Operator op_nv21_resize_to_rgb = {"ResizeNV21->RGB", &op_desc_type89};
-const Operator op_i420_resize_to_rgb = {"ResizeI420->RGB", &op_desc_type91};
-const Operator op_yv12_resize_to_rgb = {"ResizeYV12->RGB", &op_desc_type73};
-const Operator op_yuv422_resize_to_rgb = {"ResizeYUV422->RGB", &op_desc_type83};
-const Operator op_yuyv_resize_to_rgb = {"ResizeYUYV->RGB", &op_desc_type93};
-const Operator op_planes_resize = {"ResizePlanes", &op_desc_type74};
-const Operator op_nv21_resize_to_planes = {"ResizeNV21->Planes", &op_desc_type119};
-const Operator op_uyvy_resize_to_planes = {"ResizeUYVY->Planes", &op_desc_type121};
-const Operator op_nv21_warp_to_rgb = {"WarpNV21->RGB", &op_desc_type90};
-const Operator op_i420_warp_to_rgb = {"WarpI420->RGB", &op_desc_type101};
-const Operator op_yv12_warp_to_rgb = {"WarpYV12->RGB", &op_desc_type88};
-const Operator op_yuv422_warp_to_rgb = {"WarpYUV422->RGB", &op_desc_type92};
-const Operator op_yuyv_warp_to_rgb = {"WarpYUYV->RGB", &op_desc_type94};
-const Operator op_planes_warp = {"WarpPlanes", &op_desc_type85};
-const Operator op_rgb_warp_to_grey = {"WarpRGB->Grey", &op_desc_type98};
-const Operator op_luma_warp_to_grey = {"WarpLuma->Grey", &op_desc_type99};
-const Operator op_yuyv_warp_to_grey = {"WarpYUYV->Grey", &op_desc_type100};
-const Operator op_rgb_to_nv21 = {"RGB->NV21", &op_desc_rgb_to_nv21};
-const Operator op_rgb_to_i420 = {"RGB->I420", &op_desc_rgb_to_I420};
-const Operator op_rgb_to_yv12 = {"RGB->YV12", &op_desc_type75};
-const Operator op_rgb_to_yuv422 = {"RGB->YUV422", &op_desc_type79};
-const Operator op_rgb_to_yuyv = {"RGB->YUYV", &op_desc_type81};
+const Operator op_nv21_to_rgb = {"NV21->RGB", &op_desc_nv21_to_rgb, any_type(cpu_kernel_nv21_to_rgb)};
+const Operator op_i420_to_rgb = {"I420->RGB", &op_desc_I420_to_rgb, any_type(cpu_kernel_I420_to_rgb)};
+const Operator op_yv12_to_rgb = {"YV12->RGB", &op_desc_type71, any_type(cpu_kernel_yuv420p_to_rgb)};
+const Operator op_yuv422_to_rgb = {"YUV422->RGB", &op_desc_type78, any_type(cpu_kernel_yuv422p_to_rgb)};
+const Operator op_yuyv_to_rgb = {"YUYV->RGB", &op_desc_type80, any_type(cpu_kernel_yuyv_to_rgb)};
+const Operator op_nv21_resize_to_rgb = {"ResizeNV21->RGB", &op_desc_type89, any_type(cpu_kernel_type89)};
+const Operator op_i420_resize_to_rgb = {"ResizeI420->RGB", &op_desc_type83, any_type(cpu_kernel_I420_resize_to_rgb)};
+const Operator op_yv12_resize_to_rgb = {"ResizeYV12->RGB", &op_desc_type73, any_type(cpu_kernel_type73)};
+const Operator op_yuv422_resize_to_rgb = {"ResizeYUV422->RGB", &op_desc_type91, any_type(cpu_kernel_type91)};
+const Operator op_yuyv_resize_to_rgb = {"ResizeYUYV->RGB", &op_desc_type93, any_type(cpu_kernel_type93)};
+const Operator op_planes_resize = {"ResizePlanes", &op_desc_type74, any_type(cpu_kernel_type74)};
+const Operator op_nv21_resize_to_planes = {"ResizeNV21->Planes", &op_desc_type119, any_type(cpu_kernel_type119)};
+const Operator op_uyvy_resize_to_planes = {"ResizeUYVY->Planes", &op_desc_type121, any_type(cpu_kernel_type121)};
+const Operator op_nv21_warp_to_rgb = {"WarpNV21->RGB", &op_desc_type90, any_type(cpu_kernel_nv_warp_to_rgb)};
+const Operator op_i420_warp_to_rgb = {"WarpI420->RGB", &op_desc_type101, any_type(cpu_kernel_type101)};
+const Operator op_yv12_warp_to_rgb = {"WarpYV12->RGB", &op_desc_type88, any_type(cpu_kernel_yuv420p_affine_to_rgb)};
+const Operator op_yuv422_warp_to_rgb = {"WarpYUV422->RGB", &op_desc_type92, any_type(cpu_kernel_type92)};
+const Operator op_yuyv_warp_to_rgb = {"WarpYUYV->RGB", &op_desc_type94, any_type(cpu_kernel_yuyv_warp_to_rgb)};
+const Operator op_planes_warp = {"WarpPlanes", &op_desc_type85, any_type(cpu_kernel_rotate_crop)};
+const Operator op_rgb_warp_to_grey = {"WarpRGB->Grey", &op_desc_type98, any_type(cpu_kernel_rgb_affine_to_gray)};
+const Operator op_luma_warp_to_grey = {"WarpLuma->Grey", &op_desc_type99, any_type(cpu_kernel_rotate_crop_gray)};
+const Operator op_yuyv_warp_to_grey = {"WarpYUYV->Grey", &op_desc_type100, any_type(cpu_kernel_type100)};
+const Operator op_rgb_to_nv21 = {"RGB->NV21", &op_desc_rgb_to_nv21, any_type(cpu_kernel_rgb_to_nv21)};
+const Operator op_rgb_to_i420 = {"RGB->I420", &op_desc_rgb_to_I420, any_type(cpu_kernel_rgb_to_I420)};
+const Operator op_rgb_to_yv12 = {"RGB->YV12", &op_desc_type75, any_type(cpu_kernel_rgb_to_yv12)};
+const Operator op_rgb_to_yuv422 = {"RGB->YUV422", &op_desc_type79, any_type(cpu_kernel_rgb_to_yuv422p)};
+const Operator op_rgb_to_yuyv = {"RGB->YUYV", &op_desc_type81, any_type(cpu_kernel_type81)};
 const Operator op_type84 = {"Type84", &op_desc_type84};
 const Operator op_type95 = {"Type95", &op_desc_type95};
 const Operator op_type96 = {"Type96", &op_desc_type96};

@@ -6,6 +6,10 @@ namespace ops {
 enum class ChannelOrder : uint32_t { rgb, bgr };              // of three colour planes
 enum class Sampling : uint32_t { bilinear, nearest };
 
+constexpr bool is_known(ChannelOrder order) { return order == ChannelOrder::rgb || order == ChannelOrder::bgr; }
+constexpr uint8_t red_plane(ChannelOrder order) { return order == ChannelOrder::rgb ? 0 : 2; }
+constexpr uint8_t blue_plane(ChannelOrder order) { return 2 - red_plane(order); }
+
 #pragma pack(push, 1)
 // Converts at the same size.
 struct ColourLayer {

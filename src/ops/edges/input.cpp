@@ -126,7 +126,8 @@ Tensor NetBuilder::input(Shape shape, const Format& format) {
     LayerDescription layer = {.inputs = {}, .format = format, .finish = [](Finishing& f) {
         TarnInputLayer& l = f.parameters<TarnInputLayer>();
         describe_edge(l.edge, f.out());
-        if (image_format(f.out().layout)) l.edge.layout = f.out().layout;
+        const bool stacked = is_semi_planar(f.out().layout) && f.out().dims[dim_c] == 1;      // comes as plain rows
+        if (image_format(f.out().layout) && !stacked) l.edge.layout = f.out().layout;
         l.scale = f.out().scale;
         l.zero_point = uint32_t(f.out().zero_point);
     }};
