@@ -1,9 +1,40 @@
 // Clamp: keeps each channel between two bounds. The first constant holds the upper ones, the second the lower.
+#include "common/check.h"
+#include "ops/elements/elements.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {
+namespace {
+// Where the bounds cross, the lower one wins.
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    return run_as<float, Half>(net, layer, map_demands(), [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        const T* const upper = constant_data<T>(net, layer, 0, in.shape.c);
+        const T* const lower = constant_data<T>(net, layer, 1, in.shape.c);
+        if (!upper || !lower || constant(net, layer, 0)->layout != TarnLayout::plain) return tarn_bad_argument;
+        map_channels(out, [&](int, int c) {
+            const Lanes high = splat(float(upper[c])), low = splat(float(lower[c]));
+            return [=](Lanes x) { return at_least(at_most(x, high), low); };
+        }, in);
+        return tarn_ok;
+    });
+}
+
+void finish(Finishing& f) {
+    if (f.backend != Backend::cpu || f.in().type != DataType::f16) return;
+    for (Constant& bounds : f.constants) bounds.store_as(DataType::f16);
+}
+}
+
 const TarnOpTypeDescriptor op_desc_clamp =
     op_type<BareLayer<64>, 0x129>(44, with_tensors<{1}, one_or_more, first_four>);
-const Operator op_clamp = {"Clamp", &op_desc_clamp};
+const TarnKernelRecord cpu_kernel_clamp = cpu_kernel<KernelState<10>, 0x26e>(run);
+const Operator op_clamp = {"Clamp", &op_desc_clamp, {&cpu_kernel_clamp}};
+
+Tensor clamp(NetBuilder& b, Tensor x, Floats lower, Floats upper) {
+    require(std::ssize(lower) == b.shape(x).c && upper.size() == lower.size(), tarn_bad_argument);
+    const std::vector<Constant> bounds = {by_channel(Role::single, upper), by_channel(Role::single, lower)};
+    return b.add_layer(op_clamp, {.inputs = {x}, .constants = bounds, .finish = finish})[0];
+}
 }

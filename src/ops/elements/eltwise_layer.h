@@ -1,6 +1,6 @@
 // The layer that combines tensors element by element, as models store it.
 #pragma once
-#include "engine/net_block.h"
+#include "engine/registry.h"
 
 namespace ops {
 #pragma pack(push, 1)
@@ -16,6 +16,7 @@ struct EltwiseLayer {
 #pragma pack(pop)
 static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76);
 
+extern const TarnKernelRecord cpu_kernel_eltwise, cpu_kernel_eltwise_5d;
 extern const struct ClRecord cl_kernel_eltwise;
 extern const struct VulkanKernel vk_kernel_eltwise;
 }

@@ -1,4 +1,7 @@
 // ELU: x where x > 0, else alpha · (exp(x) − 1).
+#include "ops/elements/elements.h"
+#include "ops/frame/exponential.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -12,8 +15,22 @@ struct EluLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(EluLayer) == 68);
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const Lanes alpha = splat(at<EluLayer>(net, layer)->alpha);
+    const Demands demands = map_demands(tarn_bad_argument);
+    return run_as<float>(net, layer, demands, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        map_elements(out, [=](Lanes x) { return x >= 0 ? x : fused_add(exponential(x), alpha, -alpha); }, in);
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_elu = op_type<EluLayer, 0x36a>(109, copy_five, tarn_op_return_one);
-const Operator op_elu = {"Elu", &op_desc_elu};
+const TarnKernelRecord cpu_kernel_elu = cpu_kernel<KernelState<9>, 0x433>(run);
+const Operator op_elu = {"Elu", &op_desc_elu, {&cpu_kernel_elu}};
+
+Tensor elu(NetBuilder& b, Tensor x, float alpha) {
+    return b.add<EluLayer>(op_elu, {{x}}, [&](EluLayer& l) { l.alpha = alpha; });
+}
 }

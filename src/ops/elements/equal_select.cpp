@@ -1,8 +1,27 @@
 // Equal select: the first input where it equals the second, else 0.
+#include "ops/elements/elements.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {
+namespace {
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    if (output(net, layer).type != DataType::f32) return tarn_unsupported;
+    const ViewOf<float> other = view(input(net, layer, input_count(net, layer) > 1));
+    if (other.type != DataType::f32) return tarn_bad_argument;
+    const Demands demands = map_demands(tarn_bad_argument);
+    return run_as<float>(net, layer, demands, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        if (other.shape != out.shape) return tarn_bad_argument;
+        map_elements(out, [](Lanes x, Lanes y) { return x == y ? x : splat(0); }, in, other);
+        return tarn_ok;
+    });
+}
+}
+
 const TarnOpTypeDescriptor op_desc_type59 = op_type<BareLayer<64>, 0x1cc>(59, with_tensors<{2}, {1}, first_five>);
-const Operator op_equal_select = {"EqualSelect", &op_desc_type59};
+const TarnKernelRecord cpu_kernel_type59 = cpu_kernel<KernelState<9>, 0x26f>(run);
+const Operator op_equal_select = {"EqualSelect", &op_desc_type59, {&cpu_kernel_type59}};
+
+Tensor equal_select(NetBuilder& b, Tensor x, Tensor other) { return b.add_layer(op_equal_select, {{x, other}})[0]; }
 }

@@ -1,4 +1,6 @@
 // Hard sigmoid: slope · x + offset, kept within 0 … 1.
+#include "ops/elements/elements.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -12,8 +14,25 @@ struct HardSigmoidLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(HardSigmoidLayer) == 72);
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const HardSigmoidLayer& l = *at<HardSigmoidLayer>(net, layer);
+    const Lanes slope = splat(l.slope), offset = splat(l.offset);
+    return run_as<float>(net, layer, map_demands(), [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        map_elements(out, [=](Lanes x) { return within(fused_add(slope, x, offset), 0, 1); }, in);
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type116 = op_type<HardSigmoidLayer, 0x3ce>(116, copy_five);
-const Operator op_hard_sigmoid = {"HardSigmoid", &op_desc_type116};
+const TarnKernelRecord cpu_kernel_type116 = cpu_kernel<KernelState<9>, 0x3d0>(run);
+const Operator op_hard_sigmoid = {"HardSigmoid", &op_desc_type116, {&cpu_kernel_type116}};
+
+Tensor hard_sigmoid(NetBuilder& b, Tensor x, float slope, float offset) {
+    return b.add<HardSigmoidLayer>(op_hard_sigmoid, {{x}}, [&](HardSigmoidLayer& l) {
+        l.slope = slope;
+        l.offset = offset;
+    });
+}
 }

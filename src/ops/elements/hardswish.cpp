@@ -1,8 +1,10 @@
 // Hard swish: x · min(max(x + 3, 0), 6) / 6.
 #include "ops/elements/elements.h"
-#include "ops/elements/map.h"
 #include "ops/elements/map_opencl.h"
 #include "ops/elements/map_vulkan.h"
+#include "ops/frame/byte_map.h"
+#include "ops/frame/map.h"
+#include "ops/frame/requantise.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -19,18 +21,44 @@ struct HardSwishLayer {
 #pragma pack(pop)
 static_assert(sizeof(HardSwishLayer) == 76);
 
-int run(TarnNet* net, uint32_t, uint32_t layer) {
-    return map_floats(net, layer, [](Vector<float> x) {
-        const Vector<float> gate = x + 3, closed = {}, open = closed + 6;
-        return x * (1.0f / 6 * (gate < closed ? closed : gate > open ? open : gate));
-    });
-}
-
 void on_opencl(ClLayer& layer) { map_on_opencl(layer, "hardswish"); }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor out = layer.out();
     map_on_vulkan(layer, state, "hardswish", {out.w, out.h, out.slices()});
+}
+
+// The gate runs from 0 to 2^shift, so the product is shifted twice.
+int on_bytes(const HardSwishLayer& l, const TensorView& in, const TensorView& out) {
+    if (!is_shift(2 * int64_t{l.shift})) return tarn_bad_argument;
+    const int64_t open = int64_t{1} << l.shift;
+    map_bytes(in, out, [&](int64_t x) {
+        const int64_t value = x - in.zero_point;
+        const int64_t gate = std::clamp<int64_t>(value * l.gate_multiplier + open / 2, 0, open);
+        // What the first shift cuts off lies below the half that the second rounds by.
+        const int64_t gated = int64_t(__int128{gate} * (value * l.value_multiplier) >> l.shift);
+        return requantise(gated, int(l.shift), out.zero_point);
+    });
+    return tarn_ok;
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) -> int {
+        if constexpr (is_byte<T>) return on_bytes(*at<HardSwishLayer>(net, layer), in, out);
+        else map_elements(out, [](Lanes x) { return x * (1.0f / 6 * within(x + 3, 0, 6)); }, in);
+        return tarn_ok;
+    };
+    return run_as<float, uint8_t>(net, layer, map_demands(), body);
+}
+
+void finish(Finishing& f) {
+    if (!is_quantised(f.in().type)) return;
+    HardSwishLayer& l = f.parameters<HardSwishLayer>();
+    const double value = double(f.in().scale) / f.out().scale, gate = f.in().scale / 6.0;
+    const int shift = shift_for({value, gate});
+    l.shift = uint32_t(shift);
+    l.value_multiplier = multiplier(value, shift);
+    l.gate_multiplier = multiplier(gate, shift);
 }
 }
 
@@ -41,5 +69,5 @@ const VulkanKernel vk_kernel_hardswish = vulkan_kernel<on_vulkan, 0x398, 56>();
 const Operator op_hardswish = {"HardSwish", &op_desc_hardswish, {&cpu_kernel_hardswish, &cpu_kernel_hardswish},
                                {&cl_kernel_hardswish}, {&vk_kernel_hardswish}};
 
-Tensor hardswish(NetBuilder& b, Tensor x) { return b.add_layer(op_hardswish, {{x}})[0]; }
+Tensor hardswish(NetBuilder& b, Tensor x) { return b.add_layer(op_hardswish, {.inputs = {x}, .finish = finish})[0]; }
 }

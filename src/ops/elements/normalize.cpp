@@ -1,13 +1,19 @@
 // Normalize: (x − mean) · scale, for up to four channels. Unnormalize undoes it, with the same numbers.
+#include "common/check.h"
+#include "ops/elements/elements.h"
+#include "ops/frame/copy.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
+constexpr int most_channels = 4;
+
 #pragma pack(push, 1)
 struct NormalizeLayer {
     TarnLayer head;
-    float mean[4] = {}, scale[4] = {};
+    float mean[most_channels] = {}, scale[most_channels] = {};
     uint32_t reserved[9] = {};
 };
 #pragma pack(pop)
@@ -16,11 +22,44 @@ static_assert(sizeof(NormalizeLayer) == 100 && offsetof(NormalizeLayer, scale) =
 struct UnnormalizeLayer : NormalizeLayer {
     UnnormalizeLayer() { reserved[0] = 1; }
 };
+
+// Halves have their numbers rounded to halves.
+template <class T> void normalize_planes(const NormalizeLayer& l, const ViewOf<T>& in, const ViewOf<T>& out) {
+    map_channels(out, [&](int, int c) {
+        return [mean = float(T(l.mean[c])), scale = float(T(l.scale[c]))](Lanes x) { return (x - mean) * scale; };
+    }, in);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const NormalizeLayer& l = *at<NormalizeLayer>(net, layer);
+    const DataType result = input(net, layer).type == DataType::f16 ? DataType::f16 : DataType::f32;
+    const auto body = [&]<class T>(const TensorView& in, const TensorView& out) {
+        if (in.shape.c > most_channels) return tarn_bad_argument;
+        if constexpr (is_byte<T>) {
+            copy(in, out);
+            normalize_planes<float>(l, out, out);
+        } else {
+            normalize_planes<T>(l, in, out);
+        }
+        return tarn_ok;
+    };
+    return run_as<float, Half, uint8_t>(net, layer, map_demands(tarn_unsupported, result), body);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_normalize = op_type<NormalizeLayer, 0xed>(37, copy_four);
-const Operator op_normalize = {"Normalize", &op_desc_normalize};
+const TarnKernelRecord cpu_kernel_normalize = cpu_kernel<KernelState<9>, 0x199>(run);
+const Operator op_normalize = {"Normalize", &op_desc_normalize, {&cpu_kernel_normalize}};
 
 const TarnOpTypeDescriptor op_desc_unnormalize = op_type<UnnormalizeLayer, 0xfa>(41, copy_four);
 const Operator op_unnormalize = {"Unnormalize", &op_desc_unnormalize};
+
+Tensor normalize(NetBuilder& b, Tensor x, Floats mean, Floats scale) {
+    require(mean.size() <= most_channels && scale.size() == mean.size(), tarn_bad_argument);
+    LayerDescription layer = {{x}};
+    if (b.record(x).type == DataType::u8) layer.format.type = DataType::f32;
+    return b.add<NormalizeLayer>(op_normalize, layer, [&](NormalizeLayer& l) {
+        for (size_t c = 0; c < mean.size(); ++c) l.mean[c] = mean[c], l.scale[c] = scale[c];
+    });
+}
 }

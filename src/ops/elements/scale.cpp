@@ -1,10 +1,15 @@
 // Scale: x · scale + bias, with one pair for each channel or one for each element.
 #include <algorithm>
 
+#include "common/check.h"
 #include "ops/elements/elements.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/byte_finish.h"
+#include "ops/frame/byte_map.h"
+#include "ops/frame/map.h"
 #include "ops/frame/opencl/record.h"
-#include "ops/frame/run.h"
+#include "ops/frame/requantise.h"
+#include "ops/frame/saturating.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
@@ -22,30 +27,75 @@ struct ScaleLayer {
 #pragma pack(pop)
 static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44);
 
-int run(TarnNet* net, uint32_t, uint32_t offset) {
-    const ScaleLayer& l = *at<ScaleLayer>(net, offset);
-    if (const int status = check_floats(net, offset)) return status;
-    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
-    const TarnTensor* const scale = constant(net, offset, 0);
-    if (!scale || (scale->layout != TarnLayout::plain && scale->layout != TarnLayout::nchw)) return tarn_bad_argument;
-
-    const bool by_channel = scale->layout == TarnLayout::plain;
-    const int64_t count = by_channel ? in.shape.c : int64_t{in.shape.n} * in.shape.c * in.samples();
-    const bool has_bias = constant_count(net, offset) > (Act(l.activation) == Act::prelu ? 2u : 1u);
-    const float* const factor = constant_data<float>(net, offset, 0, count);
-    const float* const bias = has_bias ? constant_data<float>(net, offset, 1, count) : nullptr;
+template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T>& in, const ViewOf<T>& out) {
+    const uint32_t activation = at<ScaleLayer>(net, layer)->activation;
+    const TarnLayout form = constant(net, layer, 0)->layout;
+    if (form != TarnLayout::plain && form != TarnLayout::nchw) return tarn_bad_argument;
+    const bool by_channel = form == TarnLayout::plain;
+    const int64_t count = by_channel ? in.shape.c : int64_t(in.shape.elements());
+    const bool has_bias = constant_count(net, layer) > (Act(activation) == Act::prelu ? 2u : 1u);
+    const T* const factor = constant_data<T>(net, layer, 0, count);
+    const T* const bias = has_bias ? constant_data<T>(net, layer, 1, count) : nullptr;
     if (!factor || (has_bias && !bias)) return tarn_bad_argument;
 
-    for (int n = 0; n < out.shape.n; ++n)
-        for (int c = 0; c < out.shape.c; ++c) {
-            const float* const from = in.at(n, c);
-            float* const to = out.at(n, c);
-            const ptrdiff_t place = by_channel ? c : (ptrdiff_t{n} * in.shape.c + c) * in.samples();
-            const int step = by_channel ? 0 : 1;
-            for (int i = 0; i < in.samples(); ++i)
-                to[i] = __builtin_fmaf(from[i], factor[place + i * step], bias ? bias[place + i * step] : 0);
-        }
-    return activate(net, offset, out, l.activation);
+    const auto of_channel = [&](int, int c) {
+        const Lanes own_factor = splat(float(factor[c])), own_bias = splat(bias ? float(bias[c]) : 0);
+        return [=](Lanes x) { return fused_add(x, own_factor, own_bias); };
+    };
+    const auto each = [&](const T* values) -> ViewOf<T> {
+        return TensorView{const_cast<T*>(values), in.type, in.shape}.dense();
+    };
+    const auto with_bias = [](Lanes x, Lanes by, Lanes added) { return fused_add(x, by, added); };
+    if (by_channel) map_channels(out, of_channel, in);
+    else if (!bias) map_elements(out, [](Lanes x, Lanes by) { return x * by; }, in, each(factor));
+    else map_elements(out, with_bias, in, each(factor), each(bias));
+    return activate(net, layer, out, activation);
+}
+
+// Factors are bytes, which the layer's multiplier serves, or multipliers themselves. No zero point of the data counts,
+// and the bias is added after the shift.
+int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<uint8_t>& in, const ViewOf<uint8_t>& out) {
+    const ScaleLayer& l = *at<ScaleLayer>(net, layer);
+    const TarnTensor& factors = *constant(net, layer, 0);
+    if (factors.type != DataType::u8 && factors.type != DataType::i32) return tarn_unsupported;
+    const uint8_t* const bytes = constant_data<uint8_t>(net, layer, 0, in.shape.c);
+    const int32_t* const words = constant_data<int32_t>(net, layer, 0, in.shape.c);
+    const int32_t* const bias = constant_data<int32_t>(net, layer, 1, in.shape.c);
+    if ((!bytes && !words) || (!bias && constant_count(net, layer) > 1) || !is_shift(l.shift)) return tarn_bad_argument;
+    for (int c = 0; c < in.shape.c; ++c) {
+        const int64_t factor = words ? words[c] : (int64_t{bytes[c]} - factors.zero_point) * l.multiplier;
+        const int32_t shift = l.shift, added = bias ? bias[c] : 0;
+        map_bytes(in.part(dim_c, c, 1), out.part(dim_c, c, 1),
+                  [=](int x) { return requantise(saturated_product(x, factor), shift, added); });
+    }
+    return tarn_ok;
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) -> int {
+        return constant_count(net, layer) ? scale_planes(net, layer, in, out) : tarn_bad_argument;
+    };
+    return run_as<float, Half, uint8_t>(net, layer, {.same_shape = true}, body);
+}
+
+// For bytes on the CPU, both zero points go into the bias, which then counts in steps of the output.
+void finish(Finishing& f) {
+    if (f.backend != Backend::cpu || f.in().type != DataType::u8) return;
+    ScaleLayer& l = f.parameters<ScaleLayer>();
+    require_implied_by_range(f, Act(l.activation));
+    Constant& factors = f.constants[0];
+    require(factors.layout == TarnLayout::plain, tarn_unsupported);
+    const double ratio = double(f.in().scale) * factors.quantisation.scale / f.out().scale;
+    l.shift = shift_for({ratio});
+    l.multiplier = multiplier(ratio, l.shift);
+
+    std::vector<int32_t> folded;
+    for (const int factor : factors.elements<uint8_t>()) {
+        const double bias = f.constants.size() > 1 ? f.constants[1].elements<int32_t>()[folded.size()] : 0;
+        const double at_zero = double(factor - factors.quantisation.zero_point) * f.in().zero_point;
+        folded.push_back(nearest<int32_t>((bias - at_zero) * ratio + f.out().zero_point));
+    }
+    f.constants = {factors, Constant::given<int32_t>(folded, factors.shape)};
 }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
@@ -144,9 +194,11 @@ Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Float
     const auto constant = [&](Role role, Floats data) {
         return factor.size() == size_t(whole.c) ? by_channel(role, data) : Constant{role, data, whole, TarnLayout::nchw};
     };
+    require(bias.empty() || bias.size() == factor.size(), tarn_bad_argument);
     std::vector<Constant> constants = {constant(Role::weights, factor)};
     if (!bias.empty()) constants.push_back(constant(Role::bias, bias));
     if (act == Act::prelu) constants.push_back(by_channel(Role::like_data, slopes));
-    return b.add<ScaleLayer>(op_scale, {{x}, constants}, [&](ScaleLayer& l) { l.activation = uint32_t(act); });
+    const LayerDescription layer = {.inputs = {x}, .constants = constants, .finish = finish};
+    return b.add<ScaleLayer>(op_scale, layer, [&](ScaleLayer& l) { l.activation = uint32_t(act); });
 }
 }

@@ -1,19 +1,25 @@
 // The hyperbolic tangent.
+#include "ops/elements/curve.h"
+#include "ops/elements/elements.h"
+#include "ops/frame/exponential.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct TanhLayer {
-    TarnLayer head;
-    uint8_t table[256] = {};                  // 8-bit data: the output for each input
-    uint32_t reserved[8] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(TanhLayer) == 320);
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    return run_curve(net, layer, tarn_bad_argument, [](Lanes x) {
+        const Lanes power = exponential(2 * x);
+        return (power - 1) / (power + 1);
+    });
 }
 
-const TarnOpTypeDescriptor op_desc_tanh = op_type<TanhLayer, 0x126>(43, copy_four);
-const Operator op_tanh = {"TanH", &op_desc_tanh};
+double exact(double x) { return std::tanh(x); }
+}
+
+const TarnOpTypeDescriptor op_desc_tanh = op_type<CurveLayer, 0x126>(43, copy_four);
+const TarnKernelRecord cpu_kernel_tanh = cpu_kernel<KernelState<9>, 0x268>(run);
+const Operator op_tanh = {"TanH", &op_desc_tanh, {&cpu_kernel_tanh, &cpu_kernel_tanh}};
+
+Tensor tanh(NetBuilder& b, Tensor x) { return b.add_layer(op_tanh, {.inputs = {x}, .finish = write_table<exact>})[0]; }
 }

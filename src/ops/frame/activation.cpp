@@ -1,41 +1,58 @@
 #include "ops/frame/activation.h"
 
-#include "ops/frame/vector.h"
+#include "common/fixed_point.h"
+#include "ops/frame/map.h"
 
 namespace ops {
 namespace {
-template <class T, class Function> void map_in_place(T* data, int count, Function function) {
-    int i = 0;
-    for (; i + lanes<float> <= count; i += lanes<float>) store_floats(function(load_floats(data + i)), data + i);
-    if (i < count) store_floats(function(load_floats(data + i, count - i)), data + i, count - i);
+template <class T> void activate_as(const ViewOf<T>& in, const ViewOf<T>& out, Act kind, const Slopes& slopes) {
+    const auto leaky = [&](int, int c) {
+        return [slope = splat(float(T(slopes[c])))](Lanes x) { return x > 0 ? x : x * slope; };
+    };
+    if (kind == Act::relu) map_elements(out, [](Lanes x) { return at_least(x, splat(0)); }, in);
+    else if (kind == Act::relu6) map_elements(out, [](Lanes x) { return within(x, 0, 6); }, in);
+    else map_channels(out, leaky, in);
 }
 
-template <class T> int activate(const ViewOf<T>& out, const T* slopes, Act kind) {
-    if (!out.data || kind == Act::none || kind > Act::prelu || (kind == Act::prelu && !slopes)) return tarn_bad_argument;
-    each_run([&](int n, int c, int y, int z, int count) {
-        T* const data = out.at(n, c, y, 0, z);
-        const Vector<float> zero = splat(0), six = splat(6), slope = splat(kind == Act::prelu ? float(slopes[c]) : 0);
-        if (kind == Act::relu) map_in_place(data, count, [=](Vector<float> v) { return v < zero ? zero : v; });
-        else if (kind == Act::relu6) map_in_place(data, count, [=](Vector<float> v) { return v < zero ? zero : v > six ? six : v; });
-        else map_in_place(data, count, [=](Vector<float> v) { return v <= zero ? v * slope : v; });
-    }, out);
+template <class T> int activate_item(T* data, const T* slopes, Shape shape, ptrdiff_t row, ptrdiff_t plane, Act kind) {
+    const TensorView item = {data, type_of<T>, shape, {0, plane, row, 1, 0}};
+    return activate(item, item, kind, {slopes, type_of<T>});
+}
+}
+
+float Slopes::operator[](int channel) const {
+    const int i = shared ? 0 : channel;
+    return type == DataType::f16 ? float(static_cast<const Half*>(data)[i]) : static_cast<const float*>(data)[i];
+}
+
+Slopes slopes_in(TarnNet* net, uint32_t layer, size_t constant, const TensorView& out, bool shared) {
+    for (const DataType type : {out.type, DataType::f32})
+        if (const void* const data = constant_data(net, layer, constant, type, shared ? 1 : out.shape.c))
+            return {data, type, shared};
+    return {};
+}
+
+int activate(const TensorView& in, const TensorView& out, Act kind, const Slopes& slopes) {
+    if (!in.data || !out.data || (out.type != DataType::f32 && out.type != DataType::f16)) return tarn_bad_argument;
+    if (kind == Act::none || kind > Act::prelu || (kind == Act::prelu && !slopes.data)) return tarn_bad_argument;
+    if (out.type == DataType::f16) activate_as<Half>(in, out, kind, slopes);
+    else activate_as<float>(in, out, kind, slopes);
     return tarn_ok;
-}
-
-template <class T> int activate_as(TarnNet* net, uint32_t layer, const ViewOf<T>& out, Act kind) {
-    const T* const slopes = kind == Act::prelu ? constant_data<T>(net, layer, constant_count(net, layer) - 1, out.shape.c) : nullptr;
-    return activate(out, slopes, kind);
-}
 }
 
 int activate(TarnNet* net, uint32_t layer, const TensorView& out, uint32_t kind) {
     if (!kind) return tarn_ok;
     if (out.step[dim_w] != 1) return tarn_unsupported;
-    return out.type == DataType::f16 ? activate_as<Half>(net, layer, out, Act(kind)) : activate_as<float>(net, layer, out, Act(kind));
+    return activate(out, out, Act(kind), slopes_in(net, layer, constant_count(net, layer) - 1, out));
 }
 
 int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
                              Act kind) {
-    return activate<float>(TensorView{data, DataType::f32, {1, channels, rows, columns}, {0, plane, columns, 1, 0}}, slopes, kind);
+    return activate_item(data, slopes, {1, channels, rows, columns}, columns, plane, kind);
+}
+
+int cpu_fused_activation_f16(Half* data, const Half* slopes, int channels, int rows, int columns, ptrdiff_t plane,
+                             Act kind) {
+    return activate_item(data, slopes, {1, channels, rows, columns}, quotient<ptrdiff_t>(plane, rows), plane, kind);
 }
 }

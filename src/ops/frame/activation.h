@@ -1,13 +1,29 @@
-// Runs the activation of a layer over its result.
+// ReLU, ReLU6 and PReLU on floats or halves: as a layer of their own, or over the result of another.
 #pragma once
 #include "ops/frame/act.h"
 #include "ops/frame/layer.h"
 
 namespace ops {
-// Over all items of an output of floats or halves, in place. Slopes are the layer's last constant, of the output's type.
+// Over all items of an output, in place. Slopes are the layer's last constant, one for each channel.
 int activate(TarnNet* net, uint32_t layer, const TensorView& out, uint32_t kind);
+
+// Of PReLU.
+struct Slopes {
+    const void* data = nullptr;
+    DataType type = DataType::none;
+    bool shared = false;              // one serves all channels
+
+    float operator[](int channel) const;
+};
+// A constant of the type of `out`; halves also take floats. Without data where it holds too few.
+Slopes slopes_in(TarnNet* net, uint32_t layer, size_t constant, const TensorView& out, bool shared = false);
+
+// Both views have the same type and shape, and may be the same. 2: no such kind, or a PReLU without slopes.
+int activate(const TensorView& in, const TensorView& out, Act kind, const Slopes& slopes = {});
 
 // One item's channels, `plane` elements apart. Slopes are one for each channel.
 int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
+                             Act kind);
+int cpu_fused_activation_f16(Half* data, const Half* slopes, int channels, int rows, int columns, ptrdiff_t plane,
                              Act kind);
 }

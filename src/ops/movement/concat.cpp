@@ -3,7 +3,8 @@
 
 #include "common/check.h"
 #include "ops/frame/activation.h"
-#include "ops/frame/copy.h"
+#include "ops/frame/byte_finish.h"
+#include "ops/frame/byte_map.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/run.h"
@@ -53,12 +54,6 @@ TensorView appended_constant(TarnNet* net, uint32_t offset, int items) {
     return stored.shape.n == 1 ? stored.part(dim_n, 0, items, 0) : stored;
 }
 
-void requantise(const TensorView& from, const TensorView& to, int32_t multiplier, int shift) {
-    uint8_t table[256];
-    for (int x = 0; x < 256; ++x) table[x] = ops::requantise((int64_t{x} - from.zero_point) * multiplier, shift, to.zero_point);
-    copy_as<uint8_t, uint8_t>(from, to, [entries = +table](uint8_t x) { return entries[x]; });
-}
-
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const ConcatLayer& l = *at<ConcatLayer>(net, offset);
     if (l.axis < dim_c || l.axis > dim_w) return tarn_unsupported;
@@ -98,9 +93,7 @@ void finish(Finishing& f) {
     if (l.append_constant && f.backend == Backend::cpu) pad_like_input(f);
     if (!is_quantised(f.out().type)) return;
     require(!l.activation, tarn_unsupported);
-    std::vector<double> factors;
-    for (uint32_t i = 0; i < std::min(input_count(f.net, f.layer), most_multipliers); ++i)
-        factors.push_back(double(f.in(i).scale) / f.out().scale);
+    const std::vector<double> factors = input_ratios(f, most_multipliers);
     l.shift = shift_for(factors);
     for (size_t i = 0; i < factors.size(); ++i) l.multipliers[i] = multiplier(factors[i], l.shift);
 }

@@ -2,7 +2,10 @@
 #include <algorithm>
 
 #include "ops/camera/plane_set.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -28,8 +31,40 @@ int shape(TarnNet* net, uint32_t offset) {
     return set_shape(output(net, offset), in.n, channels, std::min(in.h, int64_t{l.height}),
                      std::min(in.w, int64_t{l.width}));
 }
+
+// The second channel of an image holds half as many rows of pairs: these are all the first samples, or the second.
+TensorView chroma(const TensorView& image, int sample) {
+    return image.part(dim_c, 1, 1).part(dim_h, 0, image.shape.h / 2).part(dim_w, sample, image.shape.w / 2, 2);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const CropLayer& l = *at<CropLayer>(net, layer);
+    return move_as<float, uint8_t>(net, layer, {}, [&](const TensorView& in, const TensorView& out) {
+        const int top = std::max(+l.top, 0), left = std::max(+l.left, 0);
+        if (left >= in.shape.w || in.shape.n != out.shape.n || in.shape.c != out.shape.c) return tarn_bad_argument;
+        const TarnLayout layout = input(net, layer).layout;
+        if (layout == TarnLayout::nchw) {
+            copy_with_border(in, out, {.top = -top, .left = -left});
+            return tarn_ok;
+        }
+        if (!is_semi_planar(layout) || l.height % 2 || l.width % 2 || in.shape.c < 2) return tarn_bad_argument;
+        copy_with_border(in.part(dim_c, 0, 1), out.part(dim_c, 0, 1), {.top = -top, .left = -left});
+        for (const int sample : {0, 1})
+            copy_with_border(chroma(in, sample), chroma(out, sample), {.top = -(top / 2), .left = -(left / 2)});
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_crop = op_type<CropLayer, 0x271>(69, with_tensors<{1, 3}, {1}, shape>);
-const Operator op_crop = {"Crop", &op_desc_crop};
+const TarnKernelRecord cpu_kernel_crop = cpu_kernel<KernelState<9>, 0x284>(run);
+const Operator op_crop = {"Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}};
+
+Tensor crop(NetBuilder& b, Tensor x, CropWindow window) {
+    const LayerDescription layer = {.inputs = {x}, .format = {.layout = b.record(x).layout}, .passes_range = true};
+    return b.add<CropLayer>(op_crop, layer, [&](CropLayer& l) {
+        l.top = window.top, l.left = window.left;
+        l.height = window.height, l.width = window.width;
+    });
+}
 }

@@ -1,5 +1,8 @@
 // Pad: puts a border around a tensor. Of the two operators, one knows D too. Negative amounts cut.
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -39,11 +42,35 @@ int shape3d(Pad3dLayer& l, const Dims& in, TarnTensor& out) {
     padded.d = in.d + l.front + l.back;
     return set_five(out, padded);
 }
+
+// An unknown mode gives a border of zeros.
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const Pad3dLayer& l = *at<Pad3dLayer>(net, layer);
+    const Demands demands = {.takes_depth = true, .any_steps = true, .other_type = tarn_bad_argument};
+    return run_as<float, Half>(net, layer, demands, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        if (l.before_n || l.after_n || l.before_c || l.after_c) return tarn_bad_argument;
+        const bool known = BorderMode(l.mode) <= BorderMode::replicate;
+        const T value(known ? l.value : 0.0f);
+        copy_with_border(in, out, {l.top, l.left, l.front, known ? BorderMode(l.mode) : BorderMode::constant, &value});
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_pad = op_type<PadLayer, 0x26a>(68, one_to_one<shape>);
 const Operator op_pad = {"Pad", &op_desc_pad};
 
 const TarnOpTypeDescriptor op_desc_type26 = op_type<Pad3dLayer, 0x88>(26, one_to_one<shape3d>);
-const Operator op_pad3d = {"Pad3D", &op_desc_type26};
+const TarnKernelRecord cpu_kernel_type26 = cpu_kernel<KernelState<9>, 0x442>(run);
+const Operator op_pad3d = {"Pad3D", &op_desc_type26, {&cpu_kernel_type26}};
+
+Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& o) {
+    return b.add<Pad3dLayer>(op_pad3d, {.inputs = {x}, .passes_range = true}, [&](Pad3dLayer& l) {
+        l.mode = uint32_t(o.mode);
+        l.value = o.value;
+        l.top = o.pad.top, l.bottom = o.pad.bottom;
+        l.left = o.pad.left, l.right = o.pad.right;
+        l.front = o.front, l.back = o.back;
+    });
+}
 }

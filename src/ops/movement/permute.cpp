@@ -1,5 +1,8 @@
 // Permute: puts N, C, H and W into another order.
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -36,8 +39,34 @@ int shape(PermuteLayer& l, const Dims& in, TarnTensor& out) {
     l.elements = l.out_strides.n * uint32_t(permuted.n);
     return set_four(out, permuted);
 }
+
+// N stays. What the entries that count leave open follows in the input's order, and an axis named twice moves nothing.
+std::array<Dimension, dimensions> order_on_cpu(const PermuteLayer& l) {
+    std::array order = {dim_n, dim_c, dim_h, dim_w, dim_d};
+    if (l.axes < 2 || l.axes > 4) return order;
+    const uint32_t second = l.order[1], third = l.axes > 2 ? l.order[2] : uint32_t(second == dim_c ? dim_h : dim_c);
+    const auto may_move = [](uint32_t axis) { return axis >= dim_c && axis <= dim_w; };
+    if (!may_move(second) || !may_move(third) || second == third) return order;
+    constexpr uint32_t all_three = dim_c + dim_h + dim_w;
+    return {dim_n, Dimension(second), Dimension(third), Dimension(all_three - second - third), dim_d};
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const PermuteLayer& l = *at<PermuteLayer>(net, layer);
+    if (l.axes > 0 && l.order[0] != dim_n) return tarn_unsupported;
+    return move_as<float, Half, uint8_t>(net, layer, {}, [&](const TensorView& in, const TensorView& out) {
+        return copy_exactly(in.permuted(order_on_cpu(l)), out);
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_permute = op_type<PermuteLayer, 0x1d>(7, one_to_one<shape>);
-const Operator op_permute = {"Permute", &op_desc_permute};
+const TarnKernelRecord cpu_kernel_permute = cpu_kernel<KernelState<1>, 0xfd>(run);
+const Operator op_permute = {"Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}};
+
+Tensor permute(NetBuilder& b, Tensor x, const std::array<Dimension, 4>& order) {
+    return b.add<PermuteLayer>(op_permute, {.inputs = {x}, .passes_range = true}, [&](PermuteLayer& l) {
+        for (size_t k = 0; k < order.size(); ++k) l.order[k] = order[k];
+    });
+}
 }

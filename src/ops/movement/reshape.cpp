@@ -1,7 +1,11 @@
 // Reshape: the same elements in the same order, under other extents.
 //
 // Two targets that make no sense as extents ask for an axis of length 1 to be taken out, or put in.
+#include "common/check.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -22,7 +26,7 @@ struct ReshapeLayer {
 static_assert(sizeof(ReshapeLayer) == 84 && offsetof(ReshapeLayer, order) == 48);
 
 // Axes behind the one that goes move up.
-int squeeze(size_t axis, const Dims& in, TarnTensor& out) {
+int take_axis_out(size_t axis, const Dims& in, TarnTensor& out) {
     Dims result = in;
     if (in.is_volume()) {
         if (in[volume_axes[axis]] != 1) return tarn_bad_argument;
@@ -37,7 +41,7 @@ int squeeze(size_t axis, const Dims& in, TarnTensor& out) {
 }
 
 // The result is a volume, unless a W of 1 can make way.
-int unsqueeze(size_t axis, const Dims& in, TarnTensor& out) {
+int put_axis_in(size_t axis, const Dims& in, TarnTensor& out) {
     if (in.is_volume()) return tarn_bad_argument;
     const auto extent = [&](size_t k) { return k == axis ? 1 : in[k < axis ? k : k - 1]; };
     Dims result = in;
@@ -66,10 +70,56 @@ int shape(ReshapeLayer& l, const Dims& in, TarnTensor& out) {
     if (targets != squeeze_mark && targets != unsqueeze_mark) return to_targets(l, in, out);
     const size_t axis = size_t(l.target_d);
     if (axis >= dimensions) return tarn_bad_argument;
-    return targets == squeeze_mark ? squeeze(axis, in, out) : unsqueeze(axis, in, out);
+    return targets == squeeze_mark ? take_axis_out(axis, in, out) : put_axis_in(axis, in, out);
+}
+
+// Counted as N, C, D, H, W, this view's elements come as N, D, H, W, C.
+TensorView channels_last(const TensorView& view) { return view.permuted({dim_n, dim_d, dim_w, dim_c, dim_h}); }
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const auto body = [&](const TensorView& in, const TensorView& out) -> int {
+        if (in.data == out.data) return in.type == DataType::f16 ? tarn_unsupported : tarn_bad_argument;
+        if (at<ReshapeLayer>(net, layer)->order != TarnLayout::nhwc) return copy_in_order(in, out);
+        return copy_in_order(channels_last(in), channels_last(out));
+    };
+    return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
+}
+
+// From an ordinary tensor to a volume, or back.
+int run_5d(TarnNet* net, uint32_t, uint32_t layer) {
+    const auto body = [&](const TensorView& in, const TensorView& out) -> int {
+        using enum TarnLayout;
+        const TarnLayout from = input(net, layer).layout, to = output(net, layer).layout;
+        const bool crosses = (from == nchw && to == ncdhw) || (from == ncdhw && to == nchw);
+        return crosses && in.data != out.data ? copy_in_order(in, out) : tarn_unsupported;
+    };
+    return move_as<float, uint8_t>(net, layer, {.takes_depth = true}, body);
+}
+
+Tensor describe(NetBuilder& b, Tensor x, const Targets& targets, int32_t target_d, TarnLayout order) {
+    const Tensor y = b.add<ReshapeLayer>(op_reshape, {.inputs = {x}, .passes_range = true}, [&](ReshapeLayer& l) {
+        for (size_t k = 0; k < targets.size(); ++k) l.target[k] = targets[k];
+        l.target_d = target_d;
+        l.order = order;
+    });
+    return b.fix(y, {.layout = b.shape(y).d > 1 ? TarnLayout::ncdhw : TarnLayout::nchw});
 }
 }
 
 const TarnOpTypeDescriptor op_desc_reshape = op_type<ReshapeLayer, 0x25>(10, one_to_one<shape>, tarn_op_return_one);
-const Operator op_reshape = {"Reshape", &op_desc_reshape};
+const TarnKernelRecord cpu_kernel_reshape = cpu_kernel<KernelState<2>, 0xfe>(run);
+const TarnKernelRecord cpu_kernel_reshape_5d = cpu_kernel<KernelState<2>, 0x365>(run_5d);
+const Operator op_reshape = {
+    "Reshape", &op_desc_reshape, {&cpu_kernel_reshape, &cpu_kernel_reshape, &cpu_kernel_reshape_5d}};
+
+Tensor reshape(NetBuilder& b, Tensor x, Shape target, ElementOrder order) {
+    using enum TarnLayout;
+    const bool last = order == ElementOrder::channels_last;
+    require(!last || (target.d == 1 && b.record(x).layout != ncdhw), tarn_unsupported);
+    const TarnLayout counted_as = last ? nhwc : target.d != 1 ? ncdhw : nchw;
+    return describe(b, x, {target.n, target.c, target.h, target.w}, target.d, counted_as);
+}
+
+Tensor squeeze(NetBuilder& b, Tensor x, int axis) { return describe(b, x, squeeze_mark, axis, TarnLayout::nchw); }
+Tensor unsqueeze(NetBuilder& b, Tensor x, int axis) { return describe(b, x, unsqueeze_mark, axis, TarnLayout::nchw); }
 }

@@ -1,5 +1,9 @@
 // Slice: cuts a tensor into pieces along one axis.
+#include "common/check.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -44,8 +48,49 @@ int shape(TarnNet* net, uint32_t offset) {
     for (size_t axis = l.axis + 1; axis < axes; ++axis) l.inner *= uint32_t(in[dimension(axis)]);
     return tarn_ok;
 }
+
+// A single channel can't be cut, unless it is a column; nor can the one row of a vector.
+bool may_cut(const Shape& in, uint32_t axis) {
+    if (axis == dim_c) return in.c > 1 || (in.h > 1 && in.w == 1);
+    return axis == dim_w || (axis == dim_h && (in.c > 1 || in.h > 1));
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    return move_as<float, Half, uint8_t>(net, layer, {}, [&](const TensorView& in, const TensorView&) -> int {
+        if (!may_cut(in.shape, at<SliceLayer>(net, layer)->axis)) return tarn_bad_argument;
+        const Dimension axis = Dimension(at<SliceLayer>(net, layer)->axis);
+        int place = 0;                // along the axis
+        for (uint32_t k = 0; k < output_count(net, layer); ++k) {
+            const TensorView piece = view(output(net, layer, k));
+            if (piece.type != in.type) return tarn_unsupported;
+            if (piece.shape[axis] > in.shape[axis] - place) return tarn_bad_argument;
+            if (const int status = copy_exactly(in.part(axis, place, piece.shape[axis]), piece)) return status;
+            place += piece.shape[axis];
+        }
+        return tarn_ok;
+    });
+}
+
+std::vector<Tensor> describe(NetBuilder& b, Tensor x, Dimension axis, int pieces, const std::vector<int>& points) {
+    require(pieces > 0 && pieces <= int{most_pieces}, tarn_bad_argument);
+    return b.add_layer(op_slice, {.inputs = {x}, .outputs = pieces, .passes_range = true}, [&](void* record) {
+        SliceLayer& l = *static_cast<SliceLayer*>(record);
+        l.axis = uint32_t(axis_number(b.shape(x), axis));
+        l.pieces = uint32_t(pieces);
+        for (size_t k = 0; k < points.size(); ++k) l.points[k] = points[k];
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_slice = op_type<SliceLayer, 0x34>(17, with_tensors<{1}, one_or_more, shape>);
-const Operator op_slice = {"Slice", &op_desc_slice};
+const TarnKernelRecord cpu_kernel_slice = cpu_kernel<KernelState<1>, 0xff>(run);
+const Operator op_slice = {"Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}};
+
+std::vector<Tensor> slice(NetBuilder& b, Tensor x, Dimension axis, const std::vector<int>& points) {
+    return describe(b, x, axis, int(points.size()) + 1, points);
+}
+
+std::vector<Tensor> split(NetBuilder& b, Tensor x, Dimension axis, int pieces) {
+    return describe(b, x, axis, pieces, {});
+}
 }

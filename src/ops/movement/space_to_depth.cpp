@@ -1,5 +1,8 @@
 // Space to depth: each block of b x b samples becomes b · b channels.
+#include "ops/frame/copy.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -21,8 +24,32 @@ int shape(SpaceToDepthLayer& l, const Dims& in, TarnTensor& out) {
     if (l.mode || b < 1 || in.h % b || in.w % b) return tarn_bad_argument;
     return set_shape(out, in.n, extent_product({in.c, b, b}), in.h / b, in.w / b);
 }
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const SpaceToDepthLayer& l = *at<SpaceToDepthLayer>(net, layer);
+    if (input(net, layer).type == DataType::u8) return tarn_unsupported;
+    const Demands demands = {.other_type = tarn_bad_argument};
+    return move_as<float, Half>(net, layer, demands, [&](const TensorView& in, const TensorView& out) {
+        if (DepthOrder(l.order) > DepthOrder::channels_first) return tarn_bad_argument;
+        const bool blocks_first = DepthOrder(l.order) == DepthOrder::blocks_first;
+        const int b = l.block, channels = in.shape.c;
+        for (int place = 0; place < b * b; ++place)
+            copy(in.part(dim_h, place / b, out.shape.h, b).part(dim_w, place % b, out.shape.w, b),
+                 blocks_first ? out.part(dim_c, place * channels, channels) : out.part(dim_c, place, channels, b * b));
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_space_to_depth = op_type<SpaceToDepthLayer, 0xc0>(29, one_to_one<shape>);
-const Operator op_space_to_depth = {"SpaceToDepth", &op_desc_space_to_depth};
+const TarnKernelRecord cpu_kernel_space_to_depth = cpu_kernel<KernelState<9>, 0x412>(run);
+const Operator op_space_to_depth = {"SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}};
+
+Tensor space_to_depth(NetBuilder& b, Tensor x, int block, DepthOrder order) {
+    const LayerDescription layer = {.inputs = {x}, .passes_range = true};
+    return b.add<SpaceToDepthLayer>(op_space_to_depth, layer, [&](SpaceToDepthLayer& l) {
+        l.block = block;
+        l.order = uint32_t(order);
+    });
+}
 }

@@ -3,8 +3,12 @@
 
 #include <algorithm>
 
+#include "common/check.h"
 #include "common/fixed_point.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -26,6 +30,27 @@ int shape(TarnNet* net, uint32_t offset) {
     Dims counts = {};
     for (size_t k = 0; k < dimensions; ++k) counts[k] = (*axes)[k].count;
     return set_five(output(net, offset), counts);
+}
+
+// Either channels are left out, or rows are, perhaps with columns.
+bool runs_on_cpu(const Shape& in, const Shape& out) {
+    return in.n == out.n && (in.c == out.c ? in.h != out.h : in.h == out.h && in.w == out.w);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const auto body = [&](TensorView in, const TensorView& out) -> int {
+        const std::optional<SliceAxes> axes = slice_axes(net, layer);
+        if (!axes || input(net, layer).dims[dim_d] != 1) return tarn_bad_argument;
+        if (!runs_on_cpu(in.shape, out.shape)) return tarn_unsupported;
+        for (const Dimension axis : {dim_c, dim_h, dim_w}) {
+            const auto [begin, step, count] = (*axes)[axis];
+            const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
+            if (count != out.shape[axis] || low < 0 || high >= in.shape[axis]) return tarn_bad_argument;
+            in = in.part(axis, int(begin), int(count), int(step));
+        }
+        return copy_exactly(in, out);
+    };
+    return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
 }
 
@@ -50,5 +75,20 @@ std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
 
 const TarnOpTypeDescriptor op_desc_strided_slice =
     op_type<StridedSliceLayer, 0x1d2>(61, with_tensors<{1}, one_or_more, shape>);
-const Operator op_strided_slice = {"StridedSlice", &op_desc_strided_slice};
+const TarnKernelRecord cpu_kernel_strided_slice = cpu_kernel<KernelState<9>, 0x40a>(run);
+const Operator op_strided_slice = {
+    "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice}};
+
+Tensor strided_slice(NetBuilder& b, Tensor x, const std::vector<Cut>& cuts) {
+    require(cuts.size() <= (b.shape(x).d > 1 ? 5 : 4), tarn_bad_argument);
+    const LayerDescription layer = {.inputs = {x}, .passes_range = true};
+    return b.add<StridedSliceLayer>(op_strided_slice, layer, [&](StridedSliceLayer& l) {
+        for (size_t entry = 0; entry < cuts.size(); ++entry) {
+            const int axis = l.axes[entry] = axis_number(b.shape(x), cuts[entry].axis);
+            l.begins[axis] = cuts[entry].begin;
+            l.ends[axis] = cuts[entry].end;
+            l.steps[axis] = cuts[entry].step;
+        }
+    });
+}
 }

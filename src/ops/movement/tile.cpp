@@ -1,5 +1,10 @@
 // Tile: repeats its input along every axis until the output is full.
+#include <algorithm>
+
+#include "ops/frame/copy.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -22,8 +27,44 @@ int shape(TileLayer& l, const Dims& in, TarnTensor& out) {
     const Dims tiled = {in.n * l.repeat_n, in.c * l.repeat_c, in.h * l.repeat_h, in.w * l.repeat_w, in.d * l.repeat_d};
     return l.repeat_d ? set_five(out, tiled) : set_four(out, tiled);
 }
+
+// The input goes into a corner; then what is filled doubles, along one axis after the other.
+int repeat(TensorView in, const TensorView& out) {
+    TensorView filled = out;
+    for (int axis = 0; axis < dimensions; ++axis)
+        filled.shape[axis] = in.shape[axis] = std::min(in.shape[axis], out.shape[axis]);
+    if (!filled.shape.elements()) return tarn_bad_argument;
+    copy(in, filled);
+    for (const Dimension axis : {dim_w, dim_h, dim_d, dim_c, dim_n})
+        while (filled.shape[axis] < out.shape[axis]) {
+            const int count = std::min(filled.shape[axis], out.shape[axis] - filled.shape[axis]);
+            copy(filled.part(axis, 0, count), filled.part(axis, filled.shape[axis], count));
+            filled.shape[axis] += count;
+        }
+    return tarn_ok;
+}
+
+template <class... Types> int cpu_tile_run(TarnNet* net, uint32_t, uint32_t layer) {
+    return move_as<Types...>(net, layer, {.takes_depth = true}, repeat);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_tile = op_type<TileLayer, 0x134>(48, one_to_one<shape>);
-const Operator op_tile = {"Tile", &op_desc_tile};
+const TarnKernelRecord cpu_kernel_tile_b = cpu_kernel<KernelState<9>, 0x34a>(cpu_tile_run<float, Half>);
+const TarnKernelRecord cpu_kernel_tile = cpu_kernel<KernelState<9>, 0x408>(cpu_tile_run<uint8_t>);
+const Operator op_tile = {"Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}};
+
+Tensor tile(NetBuilder& b, Tensor x, Shape repeats) {
+    return b.add<TileLayer>(op_tile, {.inputs = {x}, .passes_range = true}, [&](TileLayer& l) {
+        l.repeat_n = repeats.n, l.repeat_c = repeats.c, l.repeat_d = repeats.d;
+        l.repeat_h = repeats.h, l.repeat_w = repeats.w;
+    });
+}
+
+Tensor tile_to(NetBuilder& b, Tensor x, Shape full) {
+    return b.add<TileLayer>(op_tile, {.inputs = {x}, .passes_range = true}, [&](TileLayer& l) {
+        l.out_n = full.n, l.out_c = full.c, l.out_d = full.d;
+        l.out_h = full.h, l.out_w = full.w;
+    });
+}
 }

@@ -1,5 +1,11 @@
 // Transpose: puts the axes N, C, H, W, or those of a volume, into another order.
+#include <utility>
+
+#include "common/check.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
+#include "ops/movement/rearrange.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -34,8 +40,80 @@ int shape(TransposeLayer& l, const Dims& in, TarnTensor& out) {
     }
     return axes == 5 ? set_five(out, turned) : set_four(out, turned);
 }
+
+// By the first so many entries of the order; 2 unless they name each axis once.
+int turn(const TransposeLayer& l, size_t axes, const TensorView& in, const TensorView& out) {
+    const auto dimension = [&](size_t axis) { return axes == 5 ? volume_axes[axis] : Dimension(axis); };
+    std::array order = {dim_n, dim_c, dim_h, dim_w, dim_d};
+    std::array<bool, dimensions> named = {};
+    for (size_t k = 0; k < axes; ++k) {
+        if (l.order[k] >= axes || std::exchange(named[l.order[k]], true)) return tarn_bad_argument;
+        order[dimension(k)] = dimension(l.order[k]);
+    }
+    return copy_exactly(in.permuted(order), out);
+}
+
+// Each item is taken for a grid of blocks, which lie like planes of the output.
+struct Grid {
+    ptrdiff_t rows, columns, block;
+
+    ptrdiff_t elements() const { return times(times(rows, columns), block); }
+};
+
+int swap_blocks(const Grid& grid, uint32_t alignment, const ViewOf<float>& in, const ViewOf<float>& out) {
+    const ptrdiff_t pitch = aligned(grid.block, alignment), from_item = times(in.shape.c, pitch);
+    const ptrdiff_t count = times(grid.rows, grid.columns);
+    const auto holds = [&](const TensorView& tensor, ptrdiff_t item) {
+        const Shape& s = tensor.shape;
+        const ptrdiff_t end = times(out.shape.n - 1, item) + times(count - 1, pitch) + grid.block;
+        return end <= std::min<ptrdiff_t>(tensor.offset(s.n - 1, s.c - 1, s.h - 1, s.w, s.d - 1), INT32_MAX);
+    };
+    if (!holds(in, from_item) || !holds(out, out.step[dim_n])) return tarn_bad_argument;
+    const Shape blocks = {1, int32_t(grid.rows), int32_t(grid.columns), int32_t(grid.block)};
+    for (int n = 0; n < out.shape.n; ++n)
+        copy({in.at(0, 0) + n * from_item, DataType::f32, blocks, {0, grid.columns * pitch, pitch, 1, 0}},
+             {out.at(n, 0), DataType::f32, blocks, {0, pitch, grid.rows * pitch, 1, 0}});
+    return tarn_ok;
+}
+
+// Of floats in five axes only C and D may swap, or H and W.
+int turn_floats(const TransposeLayer& l, uint32_t alignment, const TensorView& in, const TensorView& out) {
+    using Order = std::array<uint32_t, dimensions>;
+    const Order order = {l.order[0], l.order[1], l.order[2], l.order[3], l.order[4]};
+    const bool outer = order == Order{0, 2, 1, 3, 4};
+    if (!outer && order != Order{0, 1, 2, 4, 3}) return tarn_bad_argument;
+    const Grid grid = outer ? Grid{l.extents[0], l.extents[1], times(l.extents[2], l.extents[3])}
+                            : Grid{l.extents[2], l.extents[3], times(l.extents[0], l.extents[1])};
+    return grid.elements() ? swap_blocks(grid, alignment, in, out) : turn(l, 5, in, out);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const TransposeLayer& l = *at<TransposeLayer>(net, layer);
+    const auto body = [&](const TensorView& in, const TensorView& out) -> int {
+        if (l.order[4] == 0) return turn(l, 4, in, out);
+        if (in.type == DataType::f32) return turn_floats(l, output(net, layer).align[1], in, out);
+        return in.type == DataType::u8 ? turn(l, 5, in, out) : tarn_unsupported;
+    };
+    return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
+}
+
+int run_5d(TarnNet* net, uint32_t, uint32_t layer) {
+    return move_as<float, uint8_t>(net, layer, {.takes_depth = true}, [&](const TensorView& in, const TensorView& out) {
+        return turn(*at<TransposeLayer>(net, layer), 5, in, out);
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_transpose = op_type<TransposeLayer, 0x8b>(27, one_to_one<shape>);
-const Operator op_transpose = {"Transpose", &op_desc_transpose};
+const TarnKernelRecord cpu_kernel_transpose = cpu_kernel<KernelState<10>, 0x1c1>(run);
+const TarnKernelRecord cpu_kernel_permute_nd = cpu_kernel<KernelState<10>, 0x367>(run_5d);
+const Operator op_transpose = {
+    "Transpose", &op_desc_transpose, {&cpu_kernel_transpose, &cpu_kernel_transpose, &cpu_kernel_permute_nd}};
+
+Tensor transpose(NetBuilder& b, Tensor x, const std::vector<uint32_t>& order) {
+    require(order.size() == 4 || order.size() == 5, tarn_bad_argument);
+    return b.add<TransposeLayer>(op_transpose, {.inputs = {x}, .passes_range = true}, [&](TransposeLayer& l) {
+        for (size_t k = 0; k < order.size(); ++k) l.order[k] = order[k];
+    });
+}
 }

@@ -1,5 +1,9 @@
 // Upsample: repeats each sample a whole number of times along H and W, or along D too.
+#include "common/check.h"
+#include "ops/frame/copy.h"
+#include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -27,11 +31,38 @@ int shape(UpsampleLayer& l, const Dims& in, TarnTensor& out) {
 int shape3d(Upsample3dLayer& l, const Dims& in, TarnTensor& out) {
     return set_five(out, {in.n, in.c, in.h * l.factor_h, in.w * l.factor_w, in.d * l.factor_d});
 }
+
+// The first row of each block is made; the others are copies of it.
+int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const int factor = at<UpsampleLayer>(net, layer)->factor;
+    const float scale = at<UpsampleLayer>(net, layer)->scale;
+    return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        const Shape &from = in.shape, &to = out.shape;
+        if (to.n != from.n || to.c != from.c || to.h != int64_t{from.h} * factor || to.w != int64_t{from.w} * factor)
+            return tarn_bad_argument;
+        const ViewOf<T> first_rows = out.part(dim_h, 0, from.h, factor);
+        for (int column = 0; column < factor; ++column) copy(in, first_rows.part(dim_w, column, from.w, factor));
+        if constexpr (!is_byte<T>)
+            if (scale != 1) map_elements(first_rows, [scale](Lanes x) { return x * scale; }, first_rows);
+        for (int row = 1; row < factor; ++row) copy(first_rows, out.part(dim_h, row, from.h, factor));
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type19 = op_type<UpsampleLayer, 0x37>(19, one_to_one<shape>);
-const Operator op_upsample = {"Upsample", &op_desc_type19};
+const TarnKernelRecord cpu_kernel_upsample_nearest = cpu_kernel<KernelState<1>, 0x100>(run);
+const Operator op_upsample = {
+    "Upsample", &op_desc_type19, {&cpu_kernel_upsample_nearest, &cpu_kernel_upsample_nearest}};
 
 const TarnOpTypeDescriptor op_desc_upsample3d = op_type<Upsample3dLayer, 0x1b8>(56, one_to_one<shape3d>);
 const Operator op_upsample3d = {"Upsample3D", &op_desc_upsample3d};
+
+Tensor upsample(NetBuilder& b, Tensor x, int factor, float scale) {
+    require(scale == 1 || !is_quantised(b.record(x).type), tarn_unsupported);
+    return b.add<UpsampleLayer>(op_upsample, {.inputs = {x}, .passes_range = true}, [&](UpsampleLayer& l) {
+        l.factor = factor;
+        l.scale = scale;
+    });
+}
 }

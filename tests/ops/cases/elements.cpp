@@ -6,74 +6,218 @@
 #include "case.h"
 
 namespace {
+using Types = std::vector<DataType>;
+const Types floats_only = {DataType::f32}, bytes_only = {DataType::u8};
+constexpr Shape whole = {2, 6, 5, 3}, each = {2, 6, 1, 1};
+
 // A second input of one sample for each channel, or of fewer channels, serves all that it stands for.
-template <class With> Case combined(std::string name, Combine operation, Shape first, Shape second, With with) {
-    return {name, real_types, [=](Net& n) {
-        const Value x = n.input(first), y = n.input(second, {.range = Range{0.25f, 1}});
+template <class With>
+Case combined(std::string name, Types types, Combine operation, Shape first, Shape second, With with,
+              std::vector<Case::Refusal> refusals = {}) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(first), y = n.input(second, {.range = Range{operation == Combine::quotient ? 0.25f : -0.5f, 1}});
         const Tensor result = eltwise(n.b, {x, y}, operation);
         const int channels = n.b.shape(result).c;
-        return n.made(result, [&](int i, int c, int h, int w) {
-            return with(x(i, c * first.c / channels, h % first.h, w % first.w),
-                        y(i, c * second.c / channels, h % second.h, w % second.w));
+        return n.made(result, [&](int i, int c, int h, int w, int z) {
+            return with(x(i, c * first.c / channels, h % first.h, w % first.w, z),
+                        y(i, c * second.c / channels, h % second.h, w % second.w, z));
         });
-    }, {no_halves_on_cpu}};
+    }, refusals};
+}
+
+template <class With> Case of_three(std::string name, Types types, Combine operation, Shape shape, Shape last, With with) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(shape), y = n.input(shape), z = n.input(last);
+        return n.made(eltwise(n.b, {x, y, z}, operation), [&](int i, int c, int h, int w, int d) {
+            return with(with(x(i, c, h, w, d), y(i, c, h, w, d)), z(i, c, h % last.h, w % last.w, d));
+        });
+    }, {no_floats_on_vulkan, no_halves_on_vulkan}};
+}
+
+Case rectified_sum(std::string name, Types types, Shape shape) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(shape), y = n.input(shape);
+        return n.made(eltwise(n.b, {x, y}, Combine::sum, {.act = Act::relu}), [&](int i, int c, int h, int w, int z) {
+            return activated(x(i, c, h, w, z) + y(i, c, h, w, z), Act::relu, 0);
+        }, Range{0, 0.8f});
+    }};
 }
 
 template <class With> Case with_constant(std::string name, Combine operation, With with) {
-    return {name, real_types, [=](Net& n) {
+    return refused_by(Backend::opencl, tarn_unsupported, {name, real_types, [=](Net& n) {
         const Value x = n.input({2, 3, 5, 3});
         const Floats constant = n.numbers(3);
         return n.made(eltwise(n.b, {x}, operation, {.constant = constant}),
                       [&](int i, int c, int h, int w) { return with(x(i, c, h, w), constant[size_t(c)]); });
+    }});
+}
+
+// A function of one input, at a width below, between and beyond whole vectors.
+struct Map {
+    std::string name;
+    Types types;
+    Range range;
+    std::function<Tensor(NetBuilder&, Tensor)> call;
+    std::function<double(double)> truth;
+    std::vector<Case::Refusal> refusals = {};
+    std::optional<Range> clipped_to = {};
+};
+
+Case mapped(const Map& map) {
+    return {map.name, map.types, [=](Net& n) {
+        const auto at_width = [&](int width) {
+            const Value x = n.input({2, 5, 3, width}, {.range = map.range});
+            return n.made(map.call(n.b, x), [&](int i, int c, int h, int w) { return map.truth(x(i, c, h, w)); },
+                          map.clipped_to);
+        };
+        n.also_check(at_width(1));
+        n.also_check(at_width(7));
+        return at_width(33);
+    }, map.refusals};
+}
+
+double logistic(double x) { return 1 / (1 + std::exp(-x)); }
+
+Cases maps() {
+    const auto rectified = [](double x) { return std::max(x, 0.0); };
+    const auto tangent = [](NetBuilder& b, Tensor x) { return tanh(b, x); };
+    const Map all[] = {
+        {"ReLU", real_and_bytes, {-60, 100}, relu, rectified},
+        {"ReLU into a range that clips", bytes_only, {-3, 9}, relu, rectified, {}, Range{-0.5f, 2}},
+        {"ReLU6", real_types, {-3, 9}, relu6, [](double x) { return std::clamp(x, 0.0, 6.0); }},
+        {"sigmoid", real_and_bytes, {-6, 5}, sigmoid, logistic},
+        {"sigmoid far from 0", real_types, {-200, 200}, sigmoid, logistic},
+        {"tanh", real_and_bytes, {-3, 4}, tangent, [](double x) { return std::tanh(x); }},
+        {"tanh far from 0", real_types, {-200, 200}, tangent, [](double x) { return std::tanh(x); }},
+        {"hard swish", real_and_bytes, {-5, 4}, hardswish,
+         [](double x) { return x * std::clamp(x + 3, 0.0, 6.0) / 6; }, {no_halves_on_cpu}},
+        {"hard sigmoid", real_types, {-4, 4}, [](NetBuilder& b, Tensor x) { return hard_sigmoid(b, x, 0.2f, 0.4f); },
+         [](double x) { return std::clamp(0.2 * x + 0.4, 0.0, 1.0); }, {no_halves_on_cpu}},
+        {"ELU", real_types, {-6, 2}, [](NetBuilder& b, Tensor x) { return elu(b, x, 1.5f); },
+         [](double x) { return x >= 0 ? x : 1.5 * std::expm1(x); }, {{Backend::cpu, DataType::f16, tarn_bad_argument}}},
+    };
+    Cases cases;
+    for (const Map& map : all) cases.push_back(mapped(map));
+    return cases;
+}
+
+Case leaky(std::string name, size_t slope_count, int width) {
+    return {name, real_and_bytes, [=](Net& n) {
+        const Value x = n.input({2, 5, 4, width});
+        const Floats slopes = n.numbers(slope_count, {-0.5f, 1.5f});
+        return n.made(prelu(n.b, x, slopes), [&](int i, int c, int h, int w) {
+            return activated(x(i, c, h, w), Act::prelu, slopes[size_t(c) % slope_count]);
+        });
+    }};
+}
+
+// Bytes are listed under floats, like the result.
+Case normalized(std::string name, Types types, Format format) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input({2, 3, 3, 11}, format);
+        const Floats mean = n.numbers(3, {0, format.range->high}), factor = n.numbers(3);
+        return n.made(normalize(n.b, x, mean, factor),
+                      [&](int i, int c, int h, int w) { return (x(i, c, h, w) - mean[size_t(c)]) * factor[size_t(c)]; });
+    }};
+}
+
+Case scaled(std::string name, Types types, bool by_element, bool with_bias, Act act) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input({2, 5, 5, 7});
+        const Floats factor = n.numbers(by_element ? x.data.size() : 5), bias = n.numbers(with_bias ? factor.size() : 0);
+        const Floats slopes = n.numbers(5);
+        return n.made(scale(n.b, x, factor, bias, act, slopes), [&](int i, int c, int h, int w) {
+            const size_t place = size_t(by_element ? ((i * 5 + c) * 5 + h) * 7 + w : c);
+            return activated(x(i, c, h, w) * factor[place] + (with_bias ? bias[place] : 0), act, slopes[size_t(c)]);
+        });
+    }};
+}
+
+Case gated(std::string name, Types types, Shape of_factors, bool with_addend, Act act, size_t slope_count = 0) {
+    return {name, types, [=](Net& n) {
+        const Format wide = {.range = Range{-7, 9}};
+        const Value factors = n.input(of_factors), x = n.input({2, 5, 3, 33}, wide);
+        const Value addend = with_addend ? n.input(x.shape, wide) : x;
+        ChannelScaleOptions o = {.act = act, .slopes = n.numbers(slope_count)};
+        if (with_addend) o.addend = addend;
+        return n.made(channel_scale(n.b, factors, x, o), [&](int i, int c, int h, int w) {
+            return activated(x(i, c, h, w) * factors(i, c, 0, 0) + (with_addend ? addend(i, c, h, w) : 0), act,
+                             slope_count ? o.slopes[size_t(c) % slope_count] : 0);
+        });
     }, {no_halves_on_cpu}};
 }
 
-template <class With> Case mapped(std::string name, Tensor (*call)(NetBuilder&, Tensor), Range range, With with) {
-    return {name, real_types, [=](Net& n) {
-        const Value x = n.input({2, 3, 5, 7}, {.range = range});
-        return n.made(call(n.b, x), [&](int i, int c, int h, int w) { return with(x(i, c, h, w)); });
-    }, {no_halves_on_cpu}};
-}
-
-float logistic(float x) { return float(1 / (1 + std::exp(-double(x)))); }
-}
-
-Cases elements_cases() {
-    const Shape whole = {2, 6, 5, 3}, each = {2, 6, 1, 1};
+Cases combinations() {
+    const Types floats_and_bytes = {DataType::f32, DataType::u8};
+    const Shape wide = {2, 5, 9, 33}, dense = {2, 5, 9, 40}, volume = {2, 5, 3, 7, 3};
+    const auto larger = [](float a, float b) { return std::max(a, b); };
     return {
-        combined("sum", Combine::sum, whole, whole, std::plus()),
-        combined("largest", Combine::max, whole, whole, [](float a, float b) { return std::max(a, b); }),
-        combined("product with a factor for each channel", Combine::product, whole, each, std::multiplies()),
-        combined("product with fewer channels", Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
-        combined("product with one factor", Combine::product, {1, 1, 1, 1}, {1, 6, 5, 13}, std::multiplies()),
-        combined("quotient", Combine::quotient, whole, each, std::divides()),
-        refused_by(Backend::opencl, tarn_unsupported, with_constant("sum with a constant", Combine::sum, std::plus())),
-        refused_by(Backend::opencl, tarn_unsupported,
-            with_constant("product with a constant", Combine::product, std::multiplies())),
-        mapped("sigmoid", sigmoid, {-6, 6}, logistic),
-        mapped("sigmoid far from 0", sigmoid, {-200, 200}, logistic),
-        mapped("hard swish", hardswish, {-5, 5}, [](float x) { return x * std::clamp(x + 3, 0.0f, 6.0f) / 6; }),
+        combined("sum", real_and_bytes, Combine::sum, whole, whole, std::plus()),
+        combined("sum of rows without gaps", real_and_bytes, Combine::sum, dense, dense, std::plus()),
+        combined("sum of volumes", floats_and_bytes, Combine::sum, volume, volume, std::plus()),
+        combined("product", real_and_bytes, Combine::product, wide, wide, std::multiplies()),
+        combined("largest", real_types, Combine::max, whole, whole, larger),
+        combined("product with a factor for each channel", real_and_bytes, Combine::product, whole, each, std::multiplies()),
+        combined("product with fewer channels", real_types, Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
+        combined("product with one factor", real_types, Combine::product, {1, 1, 1, 1}, {1, 6, 5, 13}, std::multiplies()),
+        combined("quotient", real_types, Combine::quotient, wide, wide, std::divides(), {no_halves_on_cpu}),
+        combined("quotient by channel", real_types, Combine::quotient, whole, each, std::divides(), {no_halves_on_cpu}),
+        with_constant("sum with a constant", Combine::sum, std::plus()),
+        with_constant("product with a constant", Combine::product, std::multiplies()),
+        rectified_sum("rectified sum", real_and_bytes, wide),
+        rectified_sum("rectified sum of volumes", floats_and_bytes, volume),
+        of_three("sum of three bytes", bytes_only, Combine::sum, wide, wide, std::plus()),
+        of_three("sum of three volumes", floats_and_bytes, Combine::sum, volume, volume, std::plus()),
+        of_three("product of three", real_and_bytes, Combine::product, whole, each, std::multiplies()),
         {"sum of three", real_types, [=](Net& n) {
-             const Format wide = {.range = Range{-4, 5}};
-             const Value x = n.input(whole, wide), y = n.input(whole, wide), z = n.input(each);
+             const Format beyond_six = {.range = Range{-4, 5}};
+             const Value x = n.input(whole, beyond_six), y = n.input(whole, beyond_six), z = n.input(each);
              return n.made(eltwise(n.b, {x, y, z}, Combine::sum, {.act = Act::relu6}), [&](int i, int c, int h, int w) {
                  return activated(x(i, c, h, w) + y(i, c, h, w) + z(i, c, 0, 0), Act::relu6, 0);
              });
-         }, {no_halves_on_cpu, no_floats_on_vulkan, no_halves_on_vulkan}},
-        {"scaled by channel", real_types, [](Net& n) {
-             const Value x = n.input({2, 3, 5, 3});
-             const Floats factor = n.numbers(3), bias = n.numbers(3), slopes = n.numbers(3);
-             return n.made(scale(n.b, x, factor, bias, Act::prelu, slopes), [&](int i, size_t c, int h, int w) {
-                 return activated(x(i, int(c), h, w) * factor[c] + bias[c], Act::prelu, slopes[c]);
+         }, {no_floats_on_vulkan, no_halves_on_vulkan}},
+    };
+}
+}
+
+Cases elements_cases() {
+    Cases all = {
+        leaky("PReLU", 5, 33),
+        leaky("PReLU with one slope", 1, 7),
+        scaled("scaled by channel", real_and_bytes, false, true, Act::none),
+        scaled("scaled by channel, without bias, rectified", real_and_bytes, false, false, Act::relu),
+        scaled("scaled by channel, with slopes", real_types, false, true, Act::prelu),
+        scaled("scaled by element", real_types, true, true, Act::none),
+        scaled("scaled by element, without bias", real_types, true, false, Act::none),
+        gated("gated", real_and_bytes, {2, 5, 1, 1}, false, Act::none),
+        gated("gated by rows, with an addend", real_and_bytes, {2, 5, 1, 7}, true, Act::none),
+        gated("gated, with ReLU6", real_types, {2, 5, 1, 1}, true, Act::relu6),
+        gated("gated, with slopes", real_types, {2, 5, 1, 1}, false, Act::prelu, 5),
+        gated("gated, with one slope", real_types, {2, 5, 3, 1}, false, Act::prelu, 1),
+        normalized("normalized", real_types, {.range = Range{-1, 2}}),
+        normalized("normalized bytes", floats_only, {.type = DataType::u8, .range = Range{0, 255}}),
+        {"clamped", real_types, [](Net& n) {
+             const Value x = n.input({2, 5, 3, 7});
+             const Floats lower = n.numbers(5, {-0.6f, 0}), upper = n.numbers(5, {0.1f, 0.8f});
+             return n.made(clamp(n.b, x, lower, upper), [&](int i, int c, int h, int w) {
+                 return std::clamp(x(i, c, h, w), lower[size_t(c)], upper[size_t(c)]);
              });
-         }, {no_halves_on_cpu}},
-        {"scaled by element", real_types, [](Net& n) {
-             const Value x = n.input({2, 3, 5, 3});
-             const Floats factor = n.numbers(90), bias = n.numbers(90);
-             return n.made(scale(n.b, x, factor, bias), [&](int i, int c, int h, int w) {
-                 const size_t place = size_t(((i * 3 + c) * 5 + h) * 3 + w);
-                 return x(i, c, h, w) * factor[place] + bias[place];
-             });
+         }},
+        {"dequantised", floats_only, [](Net& n) {
+             const Value x = n.input({2, 5, 3, 33}, {.type = DataType::u8});
+             return n.made(dequantize(n.b, x), [&](int i, int c, int h, int w) { return x(i, c, h, w); });
+         }},
+        {"cast", floats_only, [](Net& n) {
+             const Value x = n.input({2, 5, 3, 7}, {.range = Range{-90, 90}});
+             return n.made(cast(n.b, x), [&](int i, int c, int h, int w) { return std::trunc(x(i, c, h, w)); });
+         }},
+        {"kept where equal", real_types, [](Net& n) {
+             const Value x = n.input({2, 5, 3, 7});
+             const auto same = [](int c, int w) { return (c + w) % 3 == 0; };
+             const Value y = n.input(Plain(x.shape).fill([&](int i, int c, int h, int w) { return x(i, c, h, w) + !same(c, w); }));
+             return n.moved(equal_select(n.b, x, y), [&](int i, int c, int h, int w) { return same(c, w) ? x(i, c, h, w) : 0; });
          }, {no_halves_on_cpu}},
     };
+    for (const Cases& more : {maps(), combinations()}) all.insert(all.end(), more.begin(), more.end());
+    return all;
 }

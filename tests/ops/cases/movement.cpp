@@ -1,6 +1,7 @@
 #include "ops/movement/movement.h"
 
 #include "case.h"
+#include "ops/elements/elements.h"
 
 namespace {
 // Bytes come in different ranges and leave in a third, which may clip.
@@ -29,10 +30,185 @@ Case spread(std::string name, int block, DepthOrder order) {
         });
     }};
 }
+
+using Types = std::vector<DataType>;
+const Types floats_and_bytes = {DataType::f32, DataType::u8};
+constexpr Shape odd = {2, 5, 3, 7}, volume = {2, 5, 4, 7, 3};
+
+float at(const Plain& x, Shape place) { return x(place.n, place.c, place.h, place.w, place.d); }
+
+// `source` tells from which place of the input each one of the output comes.
+struct Move {
+    std::string name;
+    Types types;
+    Shape shape;
+    std::function<Tensor(NetBuilder&, Tensor)> call;
+    std::function<Shape(Shape)> source = [](Shape place) { return place; };
+    std::optional<TarnLayout> layout = {};
+    std::vector<Case::Refusal> refusals = {};
+
+    operator Case() const {
+        return {name, types, [move = *this](Net& n) {
+            const Value x = n.input(move.shape, {.layout = move.layout});
+            return n.moved(move.call(n.b, x),
+                           [&](int i, int c, int h, int w, int z) { return at(x, move.source({i, c, h, w, z})); });
+        }, refusals};
+    }
+};
+
+Case gathered_blocks(std::string name, int block, DepthOrder order) {
+    return Move{name, real_types, {2, 5, 3 * block, 7 * block},
+                [=](NetBuilder& b, Tensor x) { return space_to_depth(b, x, block, order); }, [=](Shape p) {
+        const bool blocks_first = order == DepthOrder::blocks_first;
+        const int place = blocks_first ? p.c / 5 : p.c % (block * block);
+        return Shape{p.n, blocks_first ? p.c % 5 : p.c / (block * block), p.h * block + place / block,
+                     p.w * block + place % block, 0};
+    }};
+}
+
+// Output axis k is input axis order[k], where `axes` says which dimensions these are.
+template <class Order> auto turned_back(Order order, std::vector<Dimension> axes = {dim_n, dim_c, dim_h, dim_w}) {
+    return [=](Shape place) {
+        Shape source = place;
+        for (size_t k = 0; k < axes.size(); ++k) source[axes[order[k]]] = place[axes[k]];
+        return source;
+    };
+}
+
+Case permuted(std::string name, std::array<Dimension, 4> order) {
+    return Move{name, real_and_bytes, odd, [=](NetBuilder& b, Tensor x) { return permute(b, x, order); },
+                turned_back(order)};
+}
+
+Case transposed(std::string name, Types types, std::vector<uint32_t> order, std::optional<TarnLayout> layout = {}) {
+    const auto call = [=](NetBuilder& b, Tensor x) { return transpose(b, x, order); };
+    if (order.size() == 4) return Move{name, types, odd, call, turned_back(order)};
+    return Move{name, types, volume, call, turned_back(order, {dim_n, dim_c, dim_d, dim_h, dim_w}), layout};
+}
+
+Case reshaped(std::string name, Types types, Shape from, Shape target, ElementOrder order = ElementOrder::channels_first) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(from);
+        const Tensor y = reshape(n.b, x, target, order);
+        const Shape to = n.b.shape(y);
+        return n.moved(y, [&](int i, int c, int h, int w, int z) {
+            if (order == ElementOrder::channels_first) return x.data[size_t((((i * to.c + c) * to.d + z) * to.h + h) * to.w + w)];
+            const int k = ((i * to.h + h) * to.w + w) * to.c + c, pixel = k / from.c, row = pixel / from.w;
+            return x(row / from.h, k % from.c, row % from.h, pixel % from.w);
+        });
+    }};
+}
+
+// Without points: three equal pieces.
+Case sliced(std::string name, Shape shape, Dimension axis, std::vector<int> points) {
+    return {name, real_and_bytes, [=](Net& n) {
+        const Value x = n.input(shape);
+        int begin = 0;
+        for (const Tensor piece : points.empty() ? split(n.b, x, axis, 3) : slice(n.b, x, axis, points)) {
+            n.also_check(n.moved(piece, [&](int i, int c, int h, int w) {
+                Shape place = {i, c, h, w, 0};
+                place[axis] += begin;
+                return at(x, place);
+            }));
+            begin += n.b.shape(piece)[axis];
+        }
+        const Value last = n.results.back();
+        n.results.pop_back();
+        return last;
+    }};
+}
+
+Case thinned(std::string name, std::vector<Cut> cuts) {
+    constexpr Shape shape = {2, 7, 9, 33};
+    return Move{name, real_and_bytes, shape, [=](NetBuilder& b, Tensor x) { return strided_slice(b, x, cuts); }, [=](Shape p) {
+        for (const Cut& cut : cuts) p[cut.axis] = cut.begin + (cut.begin < 0 ? shape[cut.axis] : 0) + p[cut.axis] * cut.step;
+        return p;
+    }};
+}
+
+Case tiled(std::string name, Shape shape, Tensor (*call)(NetBuilder&, Tensor, Shape), Shape argument) {
+    return Move{name, real_and_bytes, shape, [=](NetBuilder& b, Tensor x) { return call(b, x, argument); }, [=](Shape p) {
+        for (int axis = 0; axis < dimensions; ++axis) p[axis] %= shape[axis];
+        return p;
+    }};
+}
+
+Case cropped(std::string name, CropWindow window) {
+    return Move{name, real_and_bytes, {2, 5, 6, 33}, [=](NetBuilder& b, Tensor x) { return crop(b, x, window); }, [=](Shape p) {
+        return Shape{p.n, p.c, std::min(std::max(window.top, 0) + p.h, 5), std::min(std::max(window.left, 0) + p.w, 32), 0};
+    }, {}, {no_halves_on_cpu}};
+}
+
+Case padded(std::string name, Types types, Shape shape, PadOptions o) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(shape, {.layout = TarnLayout::nchw});
+        return n.moved(pad3d(n.b, x, o), [&](int i, int c, int h, int w, int z) {
+            const Shape p = {i, c, border_index(o.mode, h - o.pad.top, shape.h), border_index(o.mode, w - o.pad.left, shape.w),
+                             border_index(o.mode, z - o.front, shape.d)};
+            return p.h < 0 || p.w < 0 || p.d < 0 ? o.value : at(x, p);
+        });
+    }};
+}
+
+Case upsampled(std::string name, Types types, Shape shape, int factor, float scale = 1) {
+    return {name, types, [=](Net& n) {
+        const Value x = n.input(shape);
+        return n.moved(upsample(n.b, x, factor, scale),
+                       [&](int i, int c, int h, int w) { return x(i, c, h / factor, w / factor) * scale; });
+    }};
+}
+
+// Six places along the axis. A list lies along it too.
+Case picked(std::string name, Dimension axis, IndexForm form) {
+    return {name, {DataType::f32}, [=](Net& n) {
+        const Value x = n.input(odd);
+        Shape shape = form == IndexForm::list ? Shape{} : odd;
+        shape[axis] = 6;
+        const auto some_place = [&](int i, int c, int h, int w) { return (i + 11 * c + 13 * h + 17 * w + 1) % odd[axis]; };
+        const Value indices = n.input(Plain(shape).fill(some_place));
+        return n.moved(gather(n.b, x, cast(n.b, indices), axis, form), [&](int i, int c, int h, int w) {
+            Shape place = {i, c, h, w, 0};
+            place[axis] = int(indices(i % shape.n, c % shape.c, h % shape.h, w % shape.w));
+            return at(x, place);
+        });
+    }};
+}
+
+Case interleaved(std::string name, int first_channels) {
+    return {name, real_and_bytes, [=](Net& n) {
+        const Value x = n.input({2, first_channels, 3, 7}), y = n.input(odd);
+        n.tolerance = is_quantised(n.type);
+        return n.made(interleave(n.b, {x, y}), [&](int i, int c, int h, int w) { return (c % 2 ? y : x)(i, c / 2, h, w); });
+    }, {no_halves_on_cpu}};
+}
+
+Cases round_trips() {
+    const auto there_and_back = [](std::string name, Types types, auto call) -> Case {
+        return Move{name + " and back", types, {2, 5, 6, 14}, call};
+    };
+    return {
+        there_and_back("permuted", real_and_bytes, [](NetBuilder& b, Tensor x) {
+            return permute(b, permute(b, x, {dim_n, dim_h, dim_w, dim_c}), {dim_n, dim_w, dim_c, dim_h});
+        }),
+        there_and_back("to depth", real_types,
+                       [](NetBuilder& b, Tensor x) { return depth_to_space(b, space_to_depth(b, x, 2), 2); }),
+        there_and_back("to a volume", floats_and_bytes, [](NetBuilder& b, Tensor x) {
+            return reshape(b, reshape(b, x, {2, 5, 4, 7, 3}), {2, 5, 6, 14});
+        }),
+        there_and_back("with one more axis", floats_and_bytes,
+                       [](NetBuilder& b, Tensor x) { return squeeze(b, unsqueeze(b, x, 1), 1); }),
+        {"sliced and joined", real_and_bytes, [](Net& n) {
+             const Value x = n.input(odd, {.range = Range{-1, 2}});
+             const Tensor y = n.b.fix(concat(n.b, slice(n.b, x, dim_w, {1, 4}), dim_w), {.range = Range{-1, 2}});
+             return n.moved(y, [&](int i, int c, int h, int w) { return x(i, c, h, w); });
+         }},
+    };
+}
 }
 
 Cases movement_cases() {
-    return {
+    using enum BorderMode;
+    Cases all = {
         joined("joined channels", dim_c, 2),
         joined("joined rows", dim_h, 3),
         joined("joined columns", dim_w, 33),
@@ -58,5 +234,62 @@ Cases movement_cases() {
          }},
         spread("channels to blocks of 2", 2, DepthOrder::blocks_first),
         spread("channels to blocks of 3", 3, DepthOrder::channels_first),
+        gathered_blocks("blocks of 2 to channels", 2, DepthOrder::blocks_first),
+        gathered_blocks("blocks of 3 to channels, channels first", 3, DepthOrder::channels_first),
+        interleaved("interleaved", 5),
+        interleaved("interleaved with one channel more", 6),
+        Move{"handed on", real_and_bytes, odd, identity},
+        Move{"flattened", real_and_bytes, odd, flatten, [](Shape p) { return Shape{p.n, p.c / 21, p.c / 7 % 3, p.c % 7, 0}; }},
+        reshaped("reshaped", real_and_bytes, odd, {0, 3, 7, -1}),
+        reshaped("reshaped across items", real_and_bytes, odd, {5, 1, 2, 21}),
+        reshaped("reshaped from a row to a column", real_and_bytes, {2, 1, 1, 33}, {2, 1, 33, 1}),
+        reshaped("reshaped with channels last", real_and_bytes, odd, {1, 6, 7, 5}, ElementOrder::channels_last),
+        reshaped("reshaped to a volume", floats_and_bytes, odd, {2, 1, 3, 5, 7}),
+        reshaped("reshaped from a volume", floats_and_bytes, volume, {2, 7, 6, 10}),
+        permuted("permuted to NCHW", {dim_n, dim_c, dim_h, dim_w}),
+        permuted("permuted to NCWH", {dim_n, dim_c, dim_w, dim_h}),
+        permuted("permuted to NHCW", {dim_n, dim_h, dim_c, dim_w}),
+        permuted("permuted to NHWC", {dim_n, dim_h, dim_w, dim_c}),
+        permuted("permuted to NWCH", {dim_n, dim_w, dim_c, dim_h}),
+        permuted("permuted to NWHC", {dim_n, dim_w, dim_h, dim_c}),
+        transposed("rows and columns transposed", real_and_bytes, {0, 1, 3, 2}),
+        transposed("items and channels transposed", real_and_bytes, {1, 0, 2, 3}),
+        transposed("all four axes transposed", real_and_bytes, {2, 3, 1, 0}),
+        transposed("a volume transposed", floats_and_bytes, {0, 1, 3, 4, 2}),
+        transposed("a volume's items transposed", floats_and_bytes, {4, 2, 1, 3, 0}),
+        transposed("channels and slices transposed", floats_and_bytes, {0, 2, 1, 3, 4}, TarnLayout::nchw),
+        transposed("each slice transposed", floats_and_bytes, {0, 1, 2, 4, 3}, TarnLayout::nchw),
+        sliced("channels sliced", odd, dim_c, {1, 3}),
+        sliced("rows sliced", odd, dim_h, {}),
+        sliced("columns sliced", {2, 5, 3, 33}, dim_w, {1, 8}),
+        sliced("a vector sliced", {2, 1, 1, 10}, dim_w, {4}),
+        thinned("every other channel", {{dim_c, 1, 7, 2}}),
+        thinned("the last rows", {{dim_h, -4, 100}}),
+        thinned("some rows and columns", {{dim_h, 1, 8, 3}, {dim_w, 2, -1, 2}}),
+        tiled("tiled", odd, tile, {2, 2, 3, 5}),
+        tiled("a column tiled", {2, 5, 3, 1}, tile, {1, 1, 1, 33}),
+        tiled("tiled to a shape", odd, tile_to, {3, 4, 7, 33}),
+        Move{"tiled along D", floats_and_bytes, odd, [](NetBuilder& b, Tensor x) { return tile(b, x, {1, 1, 1, 1, 3}); },
+             [](Shape p) { return Shape{p.n, p.c, p.h, p.w, 0}; }},
+        cropped("cropped", {.top = 1, .left = 9, .height = 3, .width = 7}),
+        cropped("cropped from before the corner", {.top = -2, .left = -1, .height = 3, .width = 7}),
+        cropped("cropped beyond the edges", {.top = 4, .left = 28, .height = 5, .width = 9}),
+        padded("padded with a constant", real_types, odd, {.pad = {1, 2, 0, 3}, .value = 1.5f}),
+        padded("padded by reflection", real_types, odd, {.pad = {2, 1, 1, 3}, .mode = reflect}),
+        padded("padded symmetrically", real_types, odd, {.pad = {2, 1, 3, 2}, .mode = symmetric}),
+        padded("padded with the edge", real_types, odd, {.pad = {2, 1, 0, 3}, .mode = replicate}),
+        padded("padded by many reflections", real_types, {2, 5, 3, 1}, {.pad = {9, 2, 8, 3}, .mode = reflect}),
+        padded("padded by less than nothing", real_types, odd, {.pad = {-1, -2, 2, -1}, .mode = symmetric}),
+        padded("padded along D", {DataType::f32}, volume, {.pad = 1, .front = 2, .back = 1, .mode = reflect}),
+        upsampled("doubled", real_and_bytes, {2, 5, 3, 33}, 2),
+        upsampled("tripled and halved", real_types, odd, 3, 0.5f),
+        upsampled("41 times as large", real_and_bytes, {1, 1, 2, 3}, 41),
+        picked("items picked by a list", dim_n, IndexForm::list),
+        picked("channels picked by a list", dim_c, IndexForm::list),
+        picked("columns picked by a list", dim_w, IndexForm::list),
+        picked("channels picked for each place", dim_c, IndexForm::tensor),
+        picked("rows picked for each place", dim_h, IndexForm::tensor),
     };
+    for (const Case& c : round_trips()) all.push_back(c);
+    return all;
 }
