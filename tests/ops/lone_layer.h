@@ -101,6 +101,7 @@ private:
 
 public:
     TarnNet* const net = tarn_arena_init(block.data(), uint32_t(block.size()));
+    const uint32_t header = tarn_arena_alloc(net, sizeof(TarnNet));     // no record lies in the net's own fields
     const TarnOpTypeDescriptor& type;
     const uint32_t offset;
 };

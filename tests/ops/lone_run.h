@@ -1,0 +1,32 @@
+// Runs one layer on the CPU without the builder, which could hide a fault that it shares with a kernel.
+//
+//     expect_results({{"doubled", 19, {{"1x1x1x2", u8, {3, 4}}}, "36: 2", {"", u8, {3, 3, 4, 4, 3, 3, 4, 4}}}});
+//
+// Shapes and fields are written as in lone_layer.h. Every tensor lies between guard bytes.
+#pragma once
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "ops/frame/shape.h"
+
+struct LoneTensor {
+    std::string shape;                    // of the output only a layout, if any: the layer's rule gives the extents
+    ops::DataType type;
+    std::vector<double> values = {0};     // as N, C, D, H, W; they repeat until the tensor is full
+    int32_t zero_point = 0;
+    float scale = 1;
+};
+inline constexpr double unwritten = -INFINITY;        // among the values of an output: may be anything
+
+struct LoneRun {
+    const char* what;
+    uint32_t op_type;
+    std::vector<LoneTensor> tensors;      // inputs and constants
+    std::string fields;
+    LoneTensor output;
+    uint32_t build = 523;                 // of the engine that wrote the model
+};
+
+void expect_results(const std::vector<LoneRun>& runs);                    // to the bit
+void expect_refusals(int status, const std::vector<LoneRun>& runs);       // by the kernel: the shape rule lets them pass
