@@ -1,5 +1,9 @@
 // Lp normalisation: divides the channels at each place by their norm.
+#include <cmath>
+
 #include "ops/frame/shape_rules.h"
+#include "ops/normalisation/normalisation.h"
+#include "ops/normalisation/slices.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -14,8 +18,31 @@ struct LpNormalizeLayer {
 };
 #pragma pack(pop)
 static_assert(sizeof(LpNormalizeLayer) == 76);
+
+template <class T> void normalise(float epsilon, Slices<T> x, Slices<T> y, int places) {
+    float factors[block_places];
+    fold_slices(x, places, epsilon, [](Lanes sum, Lanes v) { return fused_add(v, v, sum); }, factors);
+    for (int i = 0; i < places; ++i) factors[i] = float(1 / std::sqrt(double{factors[i]}));
+    for (int s = 0; s < x.count; ++s) map_run(y[s], places, std::multiplies{}, x[s], factors);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t offset) {
+    const LpNormalizeLayer& l = *at<LpNormalizeLayer>(net, offset);
+    const bool bytes = input(net, offset).type == DataType::u8;
+    const Demands demands = {.same_shape = true, .other_type = bytes ? tarn_unsupported : tarn_bad_argument};
+    return run_as<float, Half>(net, offset, demands, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        if (l.axis != dim_c || l.p != 2) return tarn_unsupported;
+        across_slices(in, out, dim_c, [&](Slices<T> x, Slices<T> y, int places) { normalise(l.epsilon, x, y, places); });
+        return tarn_ok;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_lp_normalize = op_type<LpNormalizeLayer, 0x248>(63, copy_five);
-const Operator op_lp_normalize = {"LpNormalize", &op_desc_lp_normalize};
+const TarnKernelRecord cpu_kernel_lp_normalize = cpu_kernel<KernelState<9>, 0x275>(run);
+const Operator op_lp_normalize = {"LpNormalize", &op_desc_lp_normalize, {&cpu_kernel_lp_normalize}};
+
+Tensor lp_normalize(NetBuilder& b, Tensor x, float epsilon) {
+    return b.add<LpNormalizeLayer>(op_lp_normalize, {{x}}, [&](LpNormalizeLayer& l) { l.epsilon = epsilon; });
+}
 }

@@ -1,5 +1,7 @@
 // Reduction: the mean, sum, largest or smallest value along the channels, or along H, W or both.
 #include "ops/frame/shape_rules.h"
+#include "ops/normalisation/normalisation.h"
+#include "ops/normalisation/slices.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -7,7 +9,7 @@ namespace {
 #pragma pack(push, 1)
 struct ReductionLayer {
     TarnLayer head;
-    uint32_t kind = 0;                        // 0 mean, 1 sum, 5 largest, 6 smallest
+    Reduce kind = Reduce::mean;
     uint32_t reduces[5] = {};                 // 1 for each axis that goes: N, C, H, W, or N, C, D, H, W of a volume
     uint32_t reserved[9] = {};
 };
@@ -24,8 +26,50 @@ int shape(ReductionLayer& l, const Dims& in, TarnTensor& out) {
     if (goes.n || goes.d || channels == places) return tarn_bad_argument;
     return set_five(out, {in.n, goes.c ? 1 : in.c, goes.h ? 1 : in.h, goes.w ? 1 : in.w, in.d});
 }
+
+int reduce_channels(Reduce kind, const ViewOf<float>& in, const ViewOf<float>& out) {
+    if (kind != Reduce::mean && kind != Reduce::sum && kind != Reduce::largest) return tarn_bad_argument;
+    across_slices(in, out, dim_c, [&](Slices<float> x, Slices<float> y, int places) {
+        if (kind == Reduce::largest) largest_of(x, places, y.first);
+        else sums_of(x, places, y.first);
+        if (kind == Reduce::mean) map_run(y.first, places, [&](Lanes sum) { return sum / float(x.count); }, y.first);
+    });
+    return tarn_ok;
+}
+
+template <class T> int reduce_planes(Reduce kind, const ViewOf<T>& in, const ViewOf<T>& out) {
+    if (kind != Reduce::mean && (kind != Reduce::sum || is_byte<T>)) return tarn_bad_argument;
+    const int64_t samples = in.samples();
+    for (int n = 0; n < in.shape.n; ++n)
+        for (int c = 0; c < in.shape.c; ++c) {
+            const double sum = sum_of(plane_of(in, n, c));
+            if constexpr (is_byte<T>) *out.at(n, c) = uint8_t((2 * int64_t(sum) + samples) / (2 * samples));
+            else *out.at(n, c) = float(kind == Reduce::mean ? sum / double(samples) : sum);
+        }
+    return tarn_ok;
+}
+
+int run(TarnNet* net, uint32_t, uint32_t offset) {
+    const ReductionLayer& l = *at<ReductionLayer>(net, offset);
+    return run_as<float, uint8_t>(net, offset, {}, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) -> int {
+        if (out.shape == Shape{in.shape.n, in.shape.c, 1, 1} && l.reduces[dim_h] && l.reduces[dim_w])
+            return reduce_planes(l.kind, in, out);
+        if (out.shape == in.part(dim_c, 0, 1).shape && l.reduces[dim_c] && !is_byte<T>)
+            return reduce_channels(l.kind, in, out);
+        return tarn_bad_argument;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_reduction = op_type<ReductionLayer, 0xe8>(36, one_to_one<shape>);
-const Operator op_reduction = {"Reduction", &op_desc_reduction};
+const TarnKernelRecord cpu_kernel_reduction = cpu_kernel<KernelState<9>, 0x112>(run);
+const Operator op_reduction = {"Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}};
+
+Tensor reduce(NetBuilder& b, Tensor x, Reduce kind, const std::vector<Dimension>& axes) {
+    return b.add<ReductionLayer>(op_reduction, {.inputs = {x}, .passes_range = true}, [&](ReductionLayer& l) {
+        l.kind = kind;
+        for (int i = 0; i < dimensions; ++i)
+            l.reduces[i] = std::ranges::count(axes, b.shape(x).d > 1 ? volume_axes[i] : Dimension(i)) > 0;
+    });
+}
 }

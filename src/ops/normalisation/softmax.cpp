@@ -1,15 +1,13 @@
 // Softmax: exponentials of the values along an axis, divided by their sum.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <limits>
 
 #include "ops/frame/exponential.h"
 #include "ops/frame/opencl/record.h"
-#include "ops/frame/run.h"
-#include "ops/frame/scratch.h"
+#include "ops/frame/requantise.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/normalisation/normalisation.h"
+#include "ops/normalisation/slices.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -20,18 +18,11 @@ struct SoftmaxLayer {
     int32_t axis = dim_c;
     uint32_t inner = 1, outer = 1;    // elements after and before the axis
     uint32_t reserved = 0;
-    uint16_t exponentials[256] = {};  // of 8-bit data
+    uint16_t exponentials[256] = {};  // of 8-bit data, by the steps that a value lies below the largest
     uint32_t reserved2[8] = {};
 };
-struct SoftmaxState {
-    Word tag;
-    uint32_t scratch;                 // the largest value of each row, and
-    uint32_t sums;                    // their sums
-    uint32_t reserved[7];
-    uint32_t scratch_size;            // of both
-};
 #pragma pack(pop)
-static_assert(sizeof(SoftmaxLayer) == 592 && offsetof(SoftmaxLayer, exponentials) == 48 && sizeof(SoftmaxState) == 44);
+static_assert(sizeof(SoftmaxLayer) == 592 && offsetof(SoftmaxLayer, exponentials) == 48);
 
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
@@ -59,85 +50,75 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_ok;
 }
 
-typedef float Four __attribute__((vector_size(16)));
-
-Four load_four(const float* from) {
-    Four v;
-    std::memcpy(&v, from, sizeof v);
-    return v;
-}
-
-// Rows are whole groups of four, and a rest that the library's function serves. `step` is 0 for a row with one largest
-// value, and 1 for a largest value at each place.
-void exponentials(const float* x, const float* largest, int step, float* y, int count) {
-    const int whole = count / 4 * 4;
-    for (int i = 0; i < whole; i += 4) {
-        const Four v = exponential(load_four(x + i) - (step ? load_four(largest + i) : Four{} + *largest));
-        std::memcpy(y + i, &v, sizeof v);
+// Exponentials of floats wait in the output for their sum. Halves are rounded only once, so theirs are taken twice.
+template <class T> void soften_slices(Slices<T> x, Slices<T> y, int places) {
+    constexpr bool kept = std::is_same_v<T, float>;
+    const auto raised = [](Lanes v, Lanes most) { return exponential(v - most); };
+    float largest[block_places], sums[block_places], passing[block_places];
+    const auto exponentials = [&](int s) {
+        if constexpr (kept) return y[s];
+        else return +passing;
+    };
+    largest_of(x, places, largest);
+    std::fill_n(sums, places, 0.0f);
+    for (int s = 0; s < x.count; ++s) {
+        map_run(exponentials(s), places, raised, x[s], largest);
+        map_run(sums, places, std::plus{}, sums, exponentials(s));
     }
-    for (int i = whole; i < count; ++i) y[i] = float(std::exp(double(x[i] - largest[i * step])));
-}
-
-// Along the channels, or the rows of one plane: `count` slices of `size` values, each a row of its own to the softmax.
-void across_slices(const float* x, ptrdiff_t x_slice, float* y, ptrdiff_t y_slice, int count, int size, float* largest,
-                   float* sum) {
-    std::fill_n(largest, size, std::numeric_limits<float>::lowest());
-    std::fill_n(sum, size, 0.0f);
-    for (int s = 0; s < count; ++s)
-        for (int i = 0; i < size; ++i) largest[i] = std::max(largest[i], x[s * x_slice + i]);
-    for (int s = 0; s < count; ++s) {
-        float* const to = y + s * y_slice;
-        exponentials(x + s * x_slice, largest, 1, to, size);
-        for (int i = 0; i < size; ++i) sum[i] += to[i];
+    for (int s = 0; s < x.count; ++s) {
+        if (!kept) map_run(exponentials(s), places, raised, x[s], largest);
+        map_run(y[s], places, std::divides{}, exponentials(s), sums);
     }
-    for (int s = 0; s < count; ++s)
-        for (int i = 0; i < size; ++i) y[s * y_slice + i] /= sum[i];
 }
 
-void along_row(const float* x, float* y, int size) {
-    const float largest = *std::max_element(x, x + size);
-    exponentials(x, &largest, 0, y, size);
-    Four part = {};
-    const int whole = size / 4 * 4;
-    for (int i = 0; i < whole; i += 4) part += load_four(y + i);
-    float sum = ((part[0] + part[1]) + part[2]) + part[3];
-    for (int i = whole; i < size; ++i) sum += y[i];
-    const float reciprocal = 1 / sum;
-    for (int i = 0; i < whole; ++i) y[i] *= reciprocal;
-    for (int i = whole; i < size; ++i) y[i] /= sum;
-}
-
-// Along rows nothing has to be kept.
-uint64_t slice(TarnNet* net, uint32_t offset) {
-    const ViewOf<float> in = view(input(net, offset));
-    const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
-    return sizeof(float) * uint64_t(axis == dim_c ? in.samples() : axis == dim_h ? in.shape.w : 0);
-}
-uint64_t scratch(TarnNet* net, uint32_t offset) { return 2 * slice(net, offset); }
-
-int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
-    const int32_t axis = at<SoftmaxLayer>(net, offset)->axis;
-    if (axis < dim_c || axis > dim_w) return tarn_unsupported;
-    if (const int status = check_floats(net, offset)) return status;
-    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
-    const SoftmaxState& state = *at<SoftmaxState>(net, state_offset);
-    const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
-    if (!memory.data) return tarn_no_room;
-    float* const largest = reinterpret_cast<float*>(memory.data);
-    float* const sums = reinterpret_cast<float*>(memory.data + slice(net, offset));
-    for (int n = 0; n < out.shape.n; ++n) {
-        if (axis == dim_c) {
-            across_slices(in.at(n, 0), in.step[dim_c], out.at(n, 0), out.step[dim_c], in.shape.c, in.samples(), largest, sums);
-            continue;
-        }
-        for (int c = 0; c < out.shape.c; ++c)
-            if (axis == dim_h)
-                across_slices(in.at(n, c), in.shape.w, out.at(n, c), out.shape.w, in.shape.h, in.shape.w, largest, sums);
-            else
-                for (int y = 0; y < in.shape.h; ++y)
-                    along_row(in.at(n, c) + y * in.shape.w, out.at(n, c) + y * out.shape.w, in.shape.w);
+template <class T> void soften_row(const T* x, T* y, int size) {
+    const Lanes largest = splat(largest_of(Plane<T>{x, size}));
+    const auto raised = [&](Lanes v) { return exponential(v - largest); };
+    float passing[block_places];
+    double sum = 0;
+    for (int i = 0; i < size; i += block_places) {
+        const int count = std::min(block_places, size - i);
+        map_run(passing, count, raised, x + i);
+        sum += sum_of(Plane<float>{passing, count});
     }
-    return tarn_ok;
+    const Lanes divisor = splat(float(sum));
+    if (size <= block_places) map_run(y, size, [&](Lanes v) { return v / divisor; }, passing);
+    else map_run(y, size, [&](Lanes v) { return raised(v) / divisor; }, x);
+}
+
+void soften_bytes(const SoftmaxLayer& l, Quantisation out, Slices<uint8_t> x, Slices<uint8_t> y, int places) {
+    constexpr int share_bits = 22;
+    uint8_t largest[block_places];
+    int64_t totals[block_places];     // first the sums, then what one of their units is worth in the output
+    largest_of(x, places, largest);
+    const auto raised = [&](int s, int i) -> int64_t { return l.exponentials[largest[i] - x[s][i]]; };
+    std::fill_n(totals, places, 0);
+    for (int s = 0; s < x.count; ++s)
+        for (int i = 0; i < places; ++i) totals[i] += raised(s, i);
+    for (int i = 0; i < places; ++i) totals[i] = to_int(float(1 << share_bits) / (out.scale * float(totals[i])));
+    for (int s = 0; s < x.count; ++s)
+        for (int i = 0; i < places; ++i) y[s][i] = requantise(totals[i] * raised(s, i), share_bits, out.zero_point);
+}
+
+int run(TarnNet* net, uint32_t, uint32_t offset) {
+    const SoftmaxLayer& l = *at<SoftmaxLayer>(net, offset);
+    if (l.axis < dim_c || l.axis > dim_w) return tarn_unsupported;
+    const Dimension axis = Dimension(l.axis);
+    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        across_slices(in, out, axis, [&](Slices<T> x, Slices<T> y, int places) {
+            if constexpr (is_byte<T>) soften_bytes(l, {out.scale, out.zero_point}, x, y, places);
+            else if (axis == dim_w && places == 1) soften_row(x.first, y.first, x.count);
+            else soften_slices(x, y, places);
+        });
+        return tarn_ok;
+    };
+    return run_as<float, Half, uint8_t>(net, offset, {.same_shape = true}, body);
+}
+
+void fill_exponentials(Finishing& f) {
+    if (f.in().type != DataType::u8) return;
+    const auto table = table_of<uint16_t>([&](int i) { return UINT16_MAX * std::exp(-double(f.in().scale) * i); });
+    std::memcpy(f.parameters<SoftmaxLayer>().exponentials, table.data(), sizeof table);
 }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
@@ -182,7 +163,7 @@ void on_opencl(ClLayer& l) {
 }
 
 const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
-const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<SoftmaxState, 0x86>(run, scratch);
+const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<KernelState<11>, 0x86>(run);
 const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 129>(on_opencl);
 const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();
 const Operator op_softmax = {
@@ -190,6 +171,7 @@ const Operator op_softmax = {
     {&cl_kernel_softmax}, {&vk_kernel_softmax}};
 
 Tensor softmax(NetBuilder& b, Tensor x, Dimension axis) {
-    return b.add<SoftmaxLayer>(op_softmax, {{x}}, [&](SoftmaxLayer& l) { l.axis = axis; });
+    const LayerDescription layer = {.inputs = {x}, .format = {.range = Range{0, 1}}, .finish = fill_exponentials};
+    return b.add<SoftmaxLayer>(op_softmax, layer, [&](SoftmaxLayer& l) { l.axis = axis; });
 }
 }

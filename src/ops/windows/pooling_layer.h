@@ -1,6 +1,6 @@
 // A pooling layer, as models store it.
 #pragma once
-#include "engine/net_block.h"
+#include "engine/registry.h"
 
 namespace ops {
 #pragma pack(push, 1)
@@ -8,7 +8,7 @@ struct PoolingLayer {
     TarnLayer head;
     uint32_t pad_mode = 0;   // 0: rounds up, but no window starts in the end pad; 1: see pad_type; 2 … 4: see ceiling
     uint32_t pad_type = 0;            // 0 and 3: pads as stored, 1: the output covers the input, 2: none
-    float pad_value = 0;
+    float pad_value = 0;              // 8-bit data: the word's low byte
     uint32_t reserved = 0;
     int32_t window_h = 1, window_w = 1, stride_h = 1, stride_w = 1;
     int32_t pad_top = 0, pad_left = 0, pad_bottom = 0, pad_right = 0;
@@ -29,6 +29,7 @@ struct PoolPads {
 };
 PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t layer);        // for its present shapes
 
+extern const TarnKernelRecord cpu_kernel_pooling;
 extern const struct ClRecord cl_kernel_pooling;
 extern const struct VulkanKernel vk_kernel_pooling;
 }

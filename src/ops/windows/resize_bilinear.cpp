@@ -3,11 +3,12 @@
 #include <cmath>
 
 #include "common/fixed_point.h"
+#include "ops/frame/map.h"
 #include "ops/frame/opencl/record.h"
-#include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
+#include "ops/windows/resizable.h"
 #include "ops/windows/windows.h"
 
 namespace ops {
@@ -34,12 +35,15 @@ struct ResizeState {
 static_assert(sizeof(ResizeLayer) == 81 && offsetof(ResizeLayer, ratio_h) == 49 && offsetof(ResizeLayer, out_d) == 61);
 static_assert(sizeof(ResizeState) == 40);
 
-// Where an output lies along an axis: between two samples, and how near the second.
-struct Between {
+// Where an output lies along an axis: between two samples, and how near the second. A layer's table has an entry for
+// each column of the output, and then one for each row.
+template <class T> struct Between {
     int32_t first, second;
-    float weight;
+    std::conditional_t<is_byte<T>, int32_t, float> weight;
 };
-static_assert(sizeof(Between) == 12);
+constexpr int weight_bits = 10;       // of bytes
+constexpr size_t entry_words = 3;
+static_assert(sizeof(Between<float>) == 4 * entry_words && sizeof(Between<uint8_t>) == 4 * entry_words);
 
 int shape(TarnNet* net, uint32_t offset) {
     if (!offset) return tarn_ok;
@@ -62,9 +66,11 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_ok;
 }
 
+// The table, and for halves two rows of the input and one of the output as floats.
 uint64_t scratch(TarnNet* net, uint32_t offset) {
-    const ViewOf<float> out = view(output(net, offset));
-    return sizeof(Between) * (uint64_t(out.shape.h) + uint64_t(out.shape.w));
+    const Shape in = shape_of(input(net, offset)), out = shape_of(output(net, offset));
+    const uint64_t rows = input(net, offset).type == DataType::f16 ? 2 * uint64_t(in.w) + uint64_t(out.w) : 0;
+    return sizeof(float) * (entry_words * (uint64_t(out.h) + uint64_t(out.w)) + rows);
 }
 
 // In the input, from one output to the next.
@@ -73,43 +79,89 @@ float step(const ResizeLayer& l, int in, int out) {
     return float(in - ends) / float(out - ends);
 }
 
-void fill_table(const ResizeLayer& l, int in, int out, Between* table) {
+template <class T> void fill_table(const ResizeLayer& l, int in, int out, Between<T>* table) {
     const float scale = step(l, in, out);
     for (int i = 0; i < out; ++i) {
         const float at = l.half_pixel ? __builtin_fmaf(float(i) + 0.5f, scale, -0.5f) : float(i) * scale;
         const int low = to_int(std::floor(at));
-        table[i] = {std::clamp(low, 0, in - 1), std::clamp(low + 1, 0, in - 1), at - float(low)};
+        const float weight = (at - float(low)) * (is_byte<T> ? 1 << weight_bits : 1);
+        table[i] = {std::clamp(low, 0, in - 1), std::clamp(low + 1, 0, in - 1), decltype(table->weight)(weight)};
     }
 }
 
-int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
-    if (const int status = check_floats(net, offset)) return status;
-    const ViewOf<float> in = view(input(net, offset)), out = view(output(net, offset));
-    if (out.shape.h < 2 || out.shape.w < 2 || in.shape.c != out.shape.c || in.shape.n != out.shape.n) return tarn_bad_argument;
+// Null: it passes the end of the weights, or leads outside the input.
+template <class T> const Between<T>* stored_table(const TarnNet* net, uint32_t place, Shape in, Shape out) {
+    const int64_t entries = int64_t{out.w} + out.h;
+    TarnTensor words = {};
+    words.type = DataType::i32, words.data = place;
+    const auto* const table =
+        static_cast<const Between<T>*>(stored_data(net, words, words.type, entry_words * uint64_t(entries)));
+    for (int64_t i = 0; table && i < entries; ++i)
+        if (std::max(uint32_t(table[i].first), uint32_t(table[i].second)) >= uint32_t(i < out.w ? in.w : in.h))
+            return nullptr;
+    return table;
+}
 
-    const ResizeState& state = *at<ResizeState>(net, state_offset);
-    const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
-    if (!memory.data) return tarn_no_room;
-    Between* const across = reinterpret_cast<Between*>(memory.data);
-    Between* const down = across + out.shape.w;
-    fill_table(*at<ResizeLayer>(net, offset), in.shape.w, out.shape.w, across);
-    fill_table(*at<ResizeLayer>(net, offset), in.shape.h, out.shape.h, down);
+template <class T>
+void blend_row(const float* top, const float* bottom, float down, const Between<T>* across, float* to, int count) {
+    for (int i = 0; i < count; ++i) {
+        const Between<T>& b = across[i];
+        const float above = __builtin_fmaf(b.weight, top[b.second] - top[b.first], top[b.first]);
+        const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first], bottom[b.first] - above);
+        to[i] = __builtin_fmaf(down, below, above);
+    }
+}
 
+// In 32 bits that may wrap: a stored weight can be anything.
+void blend_row(const uint8_t* top, const uint8_t* bottom, int32_t down, const Between<uint8_t>* across, uint8_t* to,
+               int count) {
+    const auto blend = [](uint32_t a, uint32_t b, int32_t weight) { return (a << weight_bits) + (b - a) * uint32_t(weight); };
+    for (int i = 0; i < count; ++i) {
+        const Between<uint8_t> b = across[i];
+        const uint32_t above = blend(top[b.first], top[b.second], b.weight);
+        const uint32_t below = blend(bottom[b.first], bottom[b.second], b.weight);
+        to[i] = uint8_t(std::clamp(round_shift<2 * weight_bits>(int32_t(blend(above, below, down))), 0, UINT8_MAX));
+    }
+}
+
+template <class T> void resize(const ViewOf<T>& in, const ViewOf<T>& out, const Between<T>* table, float* rows) {
     for (int n = 0; n < out.shape.n; ++n)
         for (int c = 0; c < out.shape.c; ++c)
             for (int y = 0; y < out.shape.h; ++y) {
-                const float* const top = in.at(n, c) + ptrdiff_t{down[y].first} * in.shape.w;
-                const float* const bottom = in.at(n, c) + ptrdiff_t{down[y].second} * in.shape.w;
-                float* const to = out.at(n, c) + ptrdiff_t{y} * out.shape.w;
-                for (int i = 0; i < out.shape.w; ++i) {
-                    const Between& b = across[i];
-                    const float above = __builtin_fmaf(b.weight, top[b.second] - top[b.first], top[b.first]);
-                    const float below = __builtin_fmaf(b.weight, bottom[b.second] - bottom[b.first],
-                                                       bottom[b.first] - above);
-                    to[i] = __builtin_fmaf(down[y].weight, below, above);
+                const Between<T>& down = table[out.shape.w + y];
+                const T *const top = in.at(n, c, down.first), *const bottom = in.at(n, c, down.second);
+                if constexpr (std::is_same_v<T, Half>) {
+                    float *const second = rows + in.shape.w, *const blended = second + in.shape.w;
+                    widen(top, rows, in.shape.w);
+                    widen(bottom, second, in.shape.w);
+                    blend_row(rows, second, down.weight, table, blended, out.shape.w);
+                    narrow(blended, out.at(n, c, y), out.shape.w);
+                } else {
+                    blend_row(top, bottom, down.weight, table, out.at(n, c, y), out.shape.w);
                 }
             }
-    return tarn_ok;
+}
+
+int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const ResizeLayer& l = *at<ResizeLayer>(net, offset);
+    const ResizeState& state = *at<ResizeState>(net, state_offset);
+    // Prepare has added the net's share to the place of the scratch, also to a 0.
+    const bool stored = state.tables && state.scratch == at<TarnCpuNetState>(net, net->net_state)->offset;
+    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        if (!is_resizable(in, out)) return tarn_bad_argument;
+        const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
+        if (!memory.data) return tarn_no_room;
+        Between<T>* const own = reinterpret_cast<Between<T>*>(memory.data);
+        if (!stored) {
+            fill_table(l, in.shape.w, out.shape.w, own);
+            fill_table(l, in.shape.h, out.shape.h, own + out.shape.w);
+        }
+        const Between<T>* const table = stored ? stored_table<T>(net, state.tables, in.shape, out.shape) : own;
+        if (!table) return tarn_bad_argument;
+        resize(in, out, table, reinterpret_cast<float*>(own + out.shape.w + out.shape.h));
+        return tarn_ok;
+    };
+    return run_as<float, Half, uint8_t>(net, offset, {.mixed_inputs = true}, body);
 }
 
 #pragma pack(push, 1)

@@ -1,9 +1,15 @@
 // Nearest-neighbour resize: every output is one sample of the input.
 #include "ops/windows/resize_nearest.h"
 
+#include <cmath>
+
+#include "common/check.h"
 #include "common/fixed_point.h"
+#include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
+#include "ops/windows/resizable.h"
+#include "ops/windows/windows.h"
 
 namespace ops {
 namespace {
@@ -27,6 +33,36 @@ int shape(ResizeNearestLayer& l, const Dims& in, TarnTensor& out) {
     return set_shape(out, in.n, in.c, scaled(in.h, by_factor ? l.factor_h : l.ratio_h),
                      scaled(in.w, by_factor ? l.factor_w : l.ratio_w));
 }
+
+int source_of(int i, float step, bool rounds, int size) {
+    const float place = float(i) * step;
+    return std::min(to_int(rounds ? std::round(place) : place), size - 1);
+}
+
+// A strip of columns at a time, whose sources are worked out once.
+template <class T> void resize(const ViewOf<T>& in, const ViewOf<T>& out, NearestSteps steps, bool rounds) {
+    constexpr int strip = 1024;
+    int columns[strip];
+    for (int first = 0; first < out.shape.w; first += strip) {
+        const int count = std::min(strip, out.shape.w - first);
+        for (int i = 0; i < count; ++i) columns[i] = source_of(first + i, steps.across, rounds, in.shape.w);
+        for (int n = 0; n < out.shape.n; ++n)
+            for (int c = 0; c < out.shape.c; ++c)
+                for (int y = 0; y < out.shape.h; ++y) {
+                    const T* const from = in.at(n, c, source_of(y, steps.down, rounds, in.shape.h));
+                    T* const to = out.at(n, c, y, first);
+                    for (int i = 0; i < count; ++i) to[i] = from[columns[i]];
+                }
+    }
+}
+
+int run(TarnNet* net, uint32_t, uint32_t offset) {
+    return run_as<float, Half, uint8_t>(net, offset, {}, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+        if (!is_resizable(in, out)) return tarn_bad_argument;
+        resize(in, out, nearest_steps(net, offset), at<ResizeNearestLayer>(net, offset)->mode != 0);
+        return tarn_ok;
+    });
+}
 }
 
 NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
@@ -39,5 +75,18 @@ NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
 }
 
 const TarnOpTypeDescriptor op_desc_resize_nearest_neighbor = op_type<ResizeNearestLayer, 0xc3>(33, one_to_one<shape>);
-const Operator op_resize_nearest = {"ResizeNearest", &op_desc_resize_nearest_neighbor};
+const TarnKernelRecord cpu_kernel_resize_nearest_neighbor = cpu_kernel<KernelState<9>, 0x19a>(run);
+const Operator op_resize_nearest = {
+    "ResizeNearest", &op_desc_resize_nearest_neighbor,
+    {&cpu_kernel_resize_nearest_neighbor, &cpu_kernel_resize_nearest_neighbor}};
+
+Tensor resize_nearest(NetBuilder& b, Tensor x, Extent size, Nearest mode, bool in_the_middle) {
+    const auto finish = [=](Finishing& f) { require(!in_the_middle || f.backend != Backend::cpu, tarn_unsupported); };
+    const LayerDescription layer = {.inputs = {x}, .passes_range = true, .finish = finish};
+    return b.add<ResizeNearestLayer>(op_resize_nearest, layer, [&](ResizeNearestLayer& l) {
+        l.mode = uint32_t(mode);
+        l.half_pixel = in_the_middle;
+        l.out_h = size.h, l.out_w = size.w;
+    });
+}
 }

@@ -19,8 +19,22 @@ struct PoolOptions {
 Tensor pool(NetBuilder& b, Tensor x, const PoolOptions& options);
 // The largest values, and their places.
 std::vector<Tensor> pool_with_index(NetBuilder& b, Tensor x, const PoolOptions& options);
+// Puts each value at its place in a plane of that size; the rest is 0.
+Tensor unpool(NetBuilder& b, Tensor values, Tensor places, Extent size);
+
+// Of a volume. A mean that doesn't count its pads always rounds down.
+struct Pool3dOptions {
+    PoolOptions plane;                         // whole_plane stands for the whole volume
+    int window_d = 1, stride_d = 1, pad_front = 0, pad_back = 0;
+};
+Tensor pool3d(NetBuilder& b, Tensor x, const Pool3dOptions& options);
 
 // Where samples lie: at their pixel's corner, in its middle, or so that the outermost ones of both sides coincide.
 enum class Samples { plain, in_the_middle, at_corners };
 Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples = Samples::plain);
+
+// Which sample an output takes: the one before its place, the nearest, or the nearest with the outermost ones of both
+// sides coinciding. The CPU doesn't know samples in the middle of their pixels.
+enum class Nearest : uint32_t { before = 0, at_corners = 1, rounded = 2 };
+Tensor resize_nearest(NetBuilder& b, Tensor x, Extent size, Nearest mode = Nearest::before, bool in_the_middle = false);
 }

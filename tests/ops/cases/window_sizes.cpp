@@ -84,12 +84,12 @@ void add_poolings(Cases& all, PoolKind kind, std::initializer_list<Window> windo
             const bool ninth = w.kernel.h == 3 && w.stride.h == 1;       // the CPU's 3 x 3 mean counts its pads regardless
             const PoolOptions o = {.kind = kind, .window = w.kernel, .stride = w.stride, .pad = pad,
                                    .count_pads = size.w == 5 || ninth};
-            all.push_back({name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_types, [=](Net& n) {
+            all.push_back({name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_and_bytes, [=](Net& n) {
                 const Value x = whole_input(n, input_for(size, 2, w, pad));
                 const Tensor y = pool(n.b, x, o);
                 const Plain truth = plain_pool(x, n.b.shape(y), o);
                 return kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
-            }, {no_halves_on_cpu}});
+            }});
         }
 }
 }

@@ -6,16 +6,16 @@
 
 namespace {
 Case pooling(std::string name, Shape in, PoolOptions o) {
-    return {name, real_types, [=](Net& n) {
+    return {name, real_and_bytes, [=](Net& n) {
         const Value x = n.input(in);
         const Tensor y = pool(n.b, x, o);
         const Plain truth = plain_pool(x, n.b.shape(y), o);
         return o.kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
-    }, {no_halves_on_cpu}};
+    }};
 }
 
 Case bilinear(std::string name, Samples samples) {
-    return {name, real_types, [=](Net& n) {
+    return {name, real_and_bytes, [=](Net& n) {
         const Value x = n.input({2, 3, 5, 7});
         const auto along = [&](int i, int in, int out) {
             return samples == Samples::in_the_middle
@@ -31,7 +31,72 @@ Case bilinear(std::string name, Samples samples) {
             const double below = at(top + 1, left) + (z - left) * (at(top + 1, left + 1) - at(top + 1, left));
             return above + (y - top) * (below - above);
         });
-    }, {no_halves_on_cpu}};
+    }};
+}
+
+// Every back end rounds places down, or to the nearest, in single precision: these sizes keep clear of ties.
+Case nearest_sample(std::string name, Extent size, Nearest mode) {
+    return {name, real_and_bytes, [=](Net& n) {
+        const Value x = n.input({2, 5, 5, 7});
+        const auto source = [&](int i, int in, int out) {
+            if (mode == Nearest::at_corners) --in, --out;
+            const int rounding = mode == Nearest::before ? 0 : out;
+            return std::min((2 * i * in + rounding) / (2 * out), mode == Nearest::at_corners ? in : in - 1);
+        };
+        return n.moved(resize_nearest(n.b, x, size, mode), [&](int item, int c, int h, int w) {
+            return x(item, c, source(h, 5, size.h), source(w, 7, size.w));
+        });
+    }};
+}
+
+// Places count in rows as they are stored: those of halves are rounded up to four.
+Value largest_with_places(Net& n) {
+    Plain values({2, 5, 6, 7});
+    const Value x = n.input(values.fill([](int item, int c, int h, int w) { return (item + c + 5 * h + 3 * w) % 4; }));
+    const PoolOptions o = {.window = 3, .stride = 2, .pad = 1};
+    const std::vector<Tensor> both = pool_with_index(n.b, x, o);
+    const Plain largest = plain_pool(x, n.b.shape(both[0]), o);
+    n.also_check(n.moved(both[0], largest));
+    return n.moved(both[1], [&](int item, int c, int h, int w) {
+        for (int i = 0; i < 9; ++i)
+            if (const int row = 2 * h - 1 + i / 3, column = 2 * w - 1 + i % 3;
+                x.has(row, column) && x(item, c, row, column) == largest(item, c, h, w))
+                return row * (n.type == DataType::f16 ? 8 : 7) + column;
+        return -1;
+    });
+}
+
+Value unpooled(Net& n) {
+    const Value x = n.input({2, 5, 3, 7});
+    const auto place = [](int item, int c, int h, int w) { return (2 * h + (c + w) % 2) * 15 + 2 * w + (item + h) % 2; };
+    const Value places = n.input(Plain(x.shape).fill(place));
+    return n.moved(unpool(n.b, x, places, {6, 15}), [&](int item, int c, int h, int w) {
+        return w < 14 && place(item, c, h / 2, w / 2) == h * 15 + w ? x(item, c, h / 2, w / 2) : 0;
+    });
+}
+
+Case volume_pooling(std::string name, Shape in, Pool3dOptions o) {
+    const PoolOptions p = o.plane;
+    return {name, real_and_bytes, [=](Net& n) {
+        const Value x = n.input(in);
+        const Tensor y = pool3d(n.b, x, o);
+        const auto truth = [&](int item, int c, int h, int w, int z) {
+            double largest = -1e30, sum = 0, count = 0;
+            for (int i = 0; i < o.window_d * p.window.h * p.window.w; ++i) {
+                const int slice = z * o.stride_d - o.pad_front + i / p.window.w / p.window.h;
+                const int row = h * p.stride.h - p.pad.top + i / p.window.w % p.window.h;
+                const int column = w * p.stride.w - p.pad.left + i % p.window.w;
+                const bool inside = x.has(row, column) && slice >= 0 && slice < in.d;
+                count += inside || (p.count_pads && slice < in.d + o.pad_back && row < in.h + p.pad.bottom &&
+                                    column < in.w + p.pad.right);
+                if (!inside) continue;
+                largest = std::max<double>(largest, x(item, c, row, column, slice));
+                sum += x(item, c, row, column, slice);
+            }
+            return p.kind == PoolKind::max ? largest : sum / count;
+        };
+        return p.kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
+    }, {{Backend::cpu, DataType::f16, tarn_no_room}}};
 }
 
 // A ramp along each axis stays one, from corner to corner.
@@ -69,6 +134,21 @@ Cases windows_cases() {
         pooling("mean of a column", {2, 2, 13, 1}, {.kind = mean, .whole_plane = true}),
         pooling("largest of each row", {2, 2, 3, 33}, {.window = {1, 33}}),
         pooling("mean of each row", {2, 2, 3, 13}, {.kind = mean, .window = {1, 13}}),
+        without_opencl_kernel(pooling("mean of 4 x 4", {2, 5, 9, 33}, {.kind = mean, .window = 4, .stride = 4, .pad = 1})),
+        without_opencl_kernel(pooling("mean of 5 x 4", {2, 5, 15, 34},
+                                      {.kind = mean, .window = {5, 4}, .stride = 4, .pad = 1, .count_pads = true})),
+        refused_by(Backend::opencl, tarn_unsupported,
+                   {"largest with places", real_types, largest_with_places, {no_floats_on_vulkan, no_halves_on_vulkan}}),
+        {"unpooled", {DataType::f32}, unpooled},
+        volume_pooling("largest of 3 x 3 x 3", {2, 5, 5, 7, 3}, {{.window = 3, .pad = 1}, 3, 1, 1, 1}),
+        volume_pooling("largest of 2 x 2 x 2", {2, 5, 5, 33, 5}, {{.window = 2, .stride = 2, .rounding = up_inside}, 2, 2}),
+        volume_pooling("mean of 3 x 3 x 3", {2, 5, 5, 7, 4}, {{.kind = mean, .window = 3, .stride = 2, .pad = 1}, 3, 2, 1, 1}),
+        volume_pooling("mean of 3 x 3 x 3, with its pads", {2, 5, 6, 8, 4},
+                       {{.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up, .count_pads = true}, 3, 2, 1, 1}),
+        nearest_sample("nearest before", {11, 33}, Nearest::before),
+        nearest_sample("nearest before, fewer", {2, 3}, Nearest::before),
+        nearest_sample("nearest", {11, 33}, Nearest::rounded),
+        nearest_sample("nearest, corner to corner", {12, 18}, Nearest::at_corners),
         refused_by(Backend::cpu, tarn_no_room, {"trilinear", real_types, trilinear}),
         bilinear("bilinear", Samples::plain),
         bilinear("bilinear, from middles", Samples::in_the_middle),
