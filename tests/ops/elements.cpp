@@ -13,8 +13,8 @@ constexpr uint32_t relu = 4, sigmoid = 11, dequantize = 13, eltwise = 15, prelu 
                    normalize = 37, tanh = 43, clamp = 44, channel_scale = 50, hardswish = 52, equal_select = 59,
                    cast = 70, elu = 109, hard_sigmoid = 116;
 }
-const LoneTensor floats = {"1x2x3x5", f32}, halves = {"1x2x3x5", f16}, bytes = {"1x2x3x5", u8}, words = {"1x2x3x5", i32},
-                 volume = {"1x2x3x5x2@18", f32};
+const LoneTensor floats = {"1x2x3x5", f32}, halves = {"1x2x3x5", f16}, bytes = {"1x2x3x5", u8},
+                 words = {"1x2x3x5", i32}, volume = {"1x2x3x5x2@18", f32};
 const LoneTensor to_floats = {"", f32}, to_halves = {"", f16}, to_bytes = {"", u8}, to_words = {"", i32},
                  to_volume = {"@18", f32};
 
@@ -49,7 +49,8 @@ TEST(Elements, BytesHoldToTheBit) {
         {"a sum of three in floats", op::eltwise, {one, none, none}, "36: 0x1fffffff 76: 30", {"", u8, {1}}, 282},
         {"a sum of three in integers", op::eltwise, {one, none, none}, "36: 0x1fffffff 76: 30", {"", u8, {0}}, 283},
         {"a sum of two in integers", op::eltwise, {one, none}, "36: 0x1fffffff 76: 30", {"", u8, {0}}, 282},
-        {"a product of three in floats", op::eltwise, {one, one, one}, "32: 0 0x1fffffff 76: 30", {"", u8, {4}, 3}, 282},
+        {"a product of three in floats", op::eltwise, {one, one, one}, "32: 0 0x1fffffff 76: 30",
+         {"", u8, {4}, 3}, 282},
         {"a sum of volumes", op::eltwise, {{"1x1x1x1x2@18", u8, {9, 13}, 9}, {"1x1x1x1x2@18", u8, {70, 69}, 70}},
          "36: 3 2 76: 2", {"@18", u8, {5, 8}, 5}},
         {"channel scale", op::channel_scale, {row({2}), row({100, 255})}, "32: 0x200000", {"", u8, {100, 255}}},
@@ -67,8 +68,8 @@ TEST(Elements, BytesHoldToTheBit) {
 TEST(Elements, RealNumbersAtTheirEdges) {
     expect_results({
         {"ReLU of minus zero", op::relu, {{"1x1x1x2", f32, {-0.0, 3.5}}}, "", {"", f32, {0, 3.5}}},
-        {"bounds that cross", op::clamp, {{"1x2x1x2", f16, {-9, 9}}, {"=1x2@2", f16, {6, 1}}, {"=1x2@2", f16, {0, 2}}}, "",
-         {"", f16, {0, 6, 2, 2}}},
+        {"bounds that cross", op::clamp, {{"1x2x1x2", f16, {-9, 9}}, {"=1x2@2", f16, {6, 1}}, {"=1x2@2", f16, {0, 2}}},
+         "", {"", f16, {0, 6, 2, 2}}},
         {"a cast", op::cast, {{"1x1x1x5", f32, {-2.7, 3.9, 3e9, -3e9, NAN}}}, "32: 4",
          {"", i32, {-2, 3, INT32_MAX, INT32_MIN, 0}}},
         {"equality", op::equal_select, {{"1x1x1x3", f32, {NAN, -0.0, 2}}, {"1x1x1x3", f32, {NAN, 0, 3}}}, "",
@@ -101,7 +102,7 @@ TEST(Elements, SigmoidAndTanhAreAsGoodAsTheLibrary) {
         const std::vector<float> y = OpenNet(b.finish(Backend::cpu)).run({x});
         double most = 0;
         for (size_t i = 0; i < x.size(); ++i)
-            if (const double error = std::abs(y[i] - truth(x[i])); !(error <= most)) most = std::isnan(error) ? 1 : error;
+            most = std::max(most, std::isnan(y[i]) ? 1 : std::abs(y[i] - truth(x[i])));
         return most;
     };
     EXPECT_LE(worst(sigmoid, [](double v) { return 1 / (1 + std::exp(-v)); }), 1e-6);

@@ -29,4 +29,4 @@ struct LoneRun {
 };
 
 void expect_results(const std::vector<LoneRun>& runs);                    // to the bit
-void expect_refusals(int status, const std::vector<LoneRun>& runs);       // by the kernel: the shape rule lets them pass
+void expect_refusals(int status, const std::vector<LoneRun>& runs);       // by the kernel, not by the shape rule

@@ -12,7 +12,8 @@ constexpr uint32_t permute = 7, flatten = 8, reshape = 10, identity = 14, slice 
                    transpose = 27, space_to_depth = 29, interleave = 40, tile = 48, strided_slice = 61, crop = 69,
                    gather = 111;
 }
-const LoneTensor floats = {"1x2x4x6", f32}, halves = {"1x2x4x6", f16}, bytes = {"1x2x4x6", u8}, words = {"1x2x4x6", i32};
+const LoneTensor floats = {"1x2x4x6", f32}, halves = {"1x2x4x6", f16}, bytes = {"1x2x4x6", u8},
+                 words = {"1x2x4x6", i32};
 const LoneTensor to_floats = {"", f32}, to_halves = {"", f16}, to_bytes = {"", u8}, to_words = {"", i32};
 
 // Each element holds its own number.
@@ -40,7 +41,7 @@ TEST(Movement, ExamplesByHand) {
          {"", f16, {0, 0, 1, 1, 0, 0, 1}}},
         {"halves padded along D", op::pad, {{"1x1x1x1", f16, {3}}}, "68: 1.5 1 1", {"", f16, {1.5, 3, 1.5}}},
         {"no such border", op::pad, {{"1x1x1x1", f32, {3}}}, "32: 7 52: 1 1 68: 1.5", {"", f32, {0, 3, 0}}},
-        {"bytes of two items interleaved", op::interleave, {{"2x1x1x1", u8, {10, 13}, 10}, {"2x1x1x1", u8, {0, 255}, 9}},
+        {"two items interleaved", op::interleave, {{"2x1x1x1", u8, {10, 13}, 10}, {"2x1x1x1", u8, {0, 255}, 9}},
          "36: 3 8 76: 2", {"", u8, {20, 2, 22, 255}, 20}},
         {"a list across planes", op::gather, {counting("1x4x1x1", f32), {"1x3x1x1", i32, {3, 0, 2}}}, "32: 1 40: 1",
          {"", f32, {3, 0, 2}}},

@@ -1,6 +1,7 @@
 // Upsample: repeats each sample a whole number of times along H and W, or along D too.
+#include <algorithm>
+
 #include "common/check.h"
-#include "ops/frame/copy.h"
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
@@ -32,19 +33,35 @@ int shape3d(Upsample3dLayer& l, const Dims& in, TarnTensor& out) {
     return set_five(out, {in.n, in.c, in.h * l.factor_h, in.w * l.factor_w, in.d * l.factor_d});
 }
 
+// The usual factor has a loop of its own, which the compiler gives to vectors.
+template <class T> void spread_row(const T* from, T* to, ptrdiff_t count, int factor) {
+    if (factor == 2)
+        for (ptrdiff_t x = 0; x < count; ++x) to[2 * x] = to[2 * x + 1] = from[x];
+    else
+        for (ptrdiff_t x = 0; x < count; ++x) std::fill_n(to + x * factor, factor, from[x]);
+}
+
 // The first row of each block is made; the others are copies of it.
+template <class T> void enlarge(const ViewOf<T>& in, const ViewOf<T>& out, int factor, float scale) {
+    for (int n = 0; n < in.shape.n; ++n)
+        for (int c = 0; c < in.shape.c; ++c)
+            for (int y = 0; y < in.shape.h; ++y) {
+                T* const first = out.at(n, c, y * factor);
+                spread_row(in.at(n, c, y), first, in.shape.w, factor);
+                if constexpr (!is_byte<T>)
+                    if (scale != 1) map_run(first, out.shape.w, [scale](Lanes x) { return x * scale; }, first);
+                for (int row = 1; row < factor; ++row) std::copy_n(first, out.shape.w, out.at(n, c, y * factor + row));
+            }
+}
+
 int run(TarnNet* net, uint32_t, uint32_t layer) {
-    const int factor = at<UpsampleLayer>(net, layer)->factor;
-    const float scale = at<UpsampleLayer>(net, layer)->scale;
+    const UpsampleLayer& l = *at<UpsampleLayer>(net, layer);
     return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
         const Shape &from = in.shape, &to = out.shape;
-        if (to.n != from.n || to.c != from.c || to.h != int64_t{from.h} * factor || to.w != int64_t{from.w} * factor)
+        const int64_t factor = l.factor;
+        if (to.n != from.n || to.c != from.c || to.h != from.h * factor || to.w != from.w * factor)
             return tarn_bad_argument;
-        const ViewOf<T> first_rows = out.part(dim_h, 0, from.h, factor);
-        for (int column = 0; column < factor; ++column) copy(in, first_rows.part(dim_w, column, from.w, factor));
-        if constexpr (!is_byte<T>)
-            if (scale != 1) map_elements(first_rows, [scale](Lanes x) { return x * scale; }, first_rows);
-        for (int row = 1; row < factor; ++row) copy(first_rows, out.part(dim_h, row, from.h, factor));
+        enlarge(in, out, l.factor, l.scale);
         return tarn_ok;
     });
 }

@@ -15,7 +15,8 @@ template <class With>
 Case combined(std::string name, Types types, Combine operation, Shape first, Shape second, With with,
               std::vector<Case::Refusal> refusals = {}) {
     return {name, types, [=](Net& n) {
-        const Value x = n.input(first), y = n.input(second, {.range = Range{operation == Combine::quotient ? 0.25f : -0.5f, 1}});
+        const Range of_second = {operation == Combine::quotient ? 0.25f : -0.5f, 1};
+        const Value x = n.input(first), y = n.input(second, {.range = of_second});
         const Tensor result = eltwise(n.b, {x, y}, operation);
         const int channels = n.b.shape(result).c;
         return n.made(result, [&](int i, int c, int h, int w, int z) {
@@ -25,7 +26,8 @@ Case combined(std::string name, Types types, Combine operation, Shape first, Sha
     }, refusals};
 }
 
-template <class With> Case of_three(std::string name, Types types, Combine operation, Shape shape, Shape last, With with) {
+template <class With>
+Case of_three(std::string name, Types types, Combine operation, Shape shape, Shape last, With with) {
     return {name, types, [=](Net& n) {
         const Value x = n.input(shape), y = n.input(shape), z = n.input(last);
         return n.made(eltwise(n.b, {x, y, z}, operation), [&](int i, int c, int h, int w, int d) {
@@ -116,16 +118,17 @@ Case normalized(std::string name, Types types, Format format) {
     return {name, types, [=](Net& n) {
         const Value x = n.input({2, 3, 3, 11}, format);
         const Floats mean = n.numbers(3, {0, format.range->high}), factor = n.numbers(3);
-        return n.made(normalize(n.b, x, mean, factor),
-                      [&](int i, int c, int h, int w) { return (x(i, c, h, w) - mean[size_t(c)]) * factor[size_t(c)]; });
+        return n.made(normalize(n.b, x, mean, factor), [&](int i, int c, int h, int w) {
+            return (x(i, c, h, w) - mean[size_t(c)]) * factor[size_t(c)];
+        });
     }};
 }
 
 Case scaled(std::string name, Types types, bool by_element, bool with_bias, Act act) {
     return {name, types, [=](Net& n) {
         const Value x = n.input({2, 5, 5, 7});
-        const Floats factor = n.numbers(by_element ? x.data.size() : 5), bias = n.numbers(with_bias ? factor.size() : 0);
-        const Floats slopes = n.numbers(5);
+        const Floats factor = n.numbers(by_element ? x.data.size() : 5);
+        const Floats bias = n.numbers(with_bias ? factor.size() : 0), slopes = n.numbers(5);
         return n.made(scale(n.b, x, factor, bias, act, slopes), [&](int i, int c, int h, int w) {
             const size_t place = size_t(by_element ? ((i * 5 + c) * 5 + h) * 7 + w : c);
             return activated(x(i, c, h, w) * factor[place] + (with_bias ? bias[place] : 0), act, slopes[size_t(c)]);
@@ -157,9 +160,9 @@ Cases combinations() {
         combined("sum of volumes", floats_and_bytes, Combine::sum, volume, volume, std::plus()),
         combined("product", real_and_bytes, Combine::product, wide, wide, std::multiplies()),
         combined("largest", real_types, Combine::max, whole, whole, larger),
-        combined("product with a factor for each channel", real_and_bytes, Combine::product, whole, each, std::multiplies()),
+        combined("product by channel", real_and_bytes, Combine::product, whole, each, std::multiplies()),
         combined("product with fewer channels", real_types, Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
-        combined("product with one factor", real_types, Combine::product, {1, 1, 1, 1}, {1, 6, 5, 13}, std::multiplies()),
+        combined("product with one factor", real_types, Combine::product, Shape{}, {1, 6, 5, 13}, std::multiplies()),
         combined("quotient", real_types, Combine::quotient, wide, wide, std::divides(), {no_halves_on_cpu}),
         combined("quotient by channel", real_types, Combine::quotient, whole, each, std::divides(), {no_halves_on_cpu}),
         with_constant("sum with a constant", Combine::sum, std::plus()),
@@ -214,8 +217,9 @@ Cases elements_cases() {
         {"kept where equal", real_types, [](Net& n) {
              const Value x = n.input({2, 5, 3, 7});
              const auto same = [](int c, int w) { return (c + w) % 3 == 0; };
-             const Value y = n.input(Plain(x.shape).fill([&](int i, int c, int h, int w) { return x(i, c, h, w) + !same(c, w); }));
-             return n.moved(equal_select(n.b, x, y), [&](int i, int c, int h, int w) { return same(c, w) ? x(i, c, h, w) : 0; });
+             const auto other = [&](int i, int c, int h, int w) { return x(i, c, h, w) + !same(c, w); };
+             return n.moved(equal_select(n.b, x, n.input(Plain(x.shape).fill(other))),
+                            [&](int i, int c, int h, int w) { return same(c, w) ? x(i, c, h, w) : 0; });
          }, {no_halves_on_cpu}},
     };
     for (const Cases& more : {maps(), combinations()}) all.insert(all.end(), more.begin(), more.end());

@@ -86,13 +86,15 @@ Case transposed(std::string name, Types types, std::vector<uint32_t> order, std:
     return Move{name, types, volume, call, turned_back(order, {dim_n, dim_c, dim_d, dim_h, dim_w}), layout};
 }
 
-Case reshaped(std::string name, Types types, Shape from, Shape target, ElementOrder order = ElementOrder::channels_first) {
+Case reshaped(std::string name, Types types, Shape from, Shape target,
+              ElementOrder order = ElementOrder::channels_first) {
     return {name, types, [=](Net& n) {
         const Value x = n.input(from);
         const Tensor y = reshape(n.b, x, target, order);
         const Shape to = n.b.shape(y);
         return n.moved(y, [&](int i, int c, int h, int w, int z) {
-            if (order == ElementOrder::channels_first) return x.data[size_t((((i * to.c + c) * to.d + z) * to.h + h) * to.w + w)];
+            if (order == ElementOrder::channels_first)
+                return x.data[size_t((((i * to.c + c) * to.d + z) * to.h + h) * to.w + w)];
             const int k = ((i * to.h + h) * to.w + w) * to.c + c, pixel = k / from.c, row = pixel / from.w;
             return x(row / from.h, k % from.c, row % from.h, pixel % from.w);
         });
@@ -120,22 +122,29 @@ Case sliced(std::string name, Shape shape, Dimension axis, std::vector<int> poin
 
 Case thinned(std::string name, std::vector<Cut> cuts) {
     constexpr Shape shape = {2, 7, 9, 33};
-    return Move{name, real_and_bytes, shape, [=](NetBuilder& b, Tensor x) { return strided_slice(b, x, cuts); }, [=](Shape p) {
-        for (const Cut& cut : cuts) p[cut.axis] = cut.begin + (cut.begin < 0 ? shape[cut.axis] : 0) + p[cut.axis] * cut.step;
+    const auto call = [=](NetBuilder& b, Tensor x) { return strided_slice(b, x, cuts); };
+    return Move{name, real_and_bytes, shape, call, [=](Shape p) {
+        for (const Cut& cut : cuts)
+            p[cut.axis] = cut.begin + (cut.begin < 0 ? shape[cut.axis] : 0) + p[cut.axis] * cut.step;
         return p;
     }};
 }
 
 Case tiled(std::string name, Shape shape, Tensor (*call)(NetBuilder&, Tensor, Shape), Shape argument) {
-    return Move{name, real_and_bytes, shape, [=](NetBuilder& b, Tensor x) { return call(b, x, argument); }, [=](Shape p) {
+    const auto with_argument = [=](NetBuilder& b, Tensor x) { return call(b, x, argument); };
+    return Move{name, real_and_bytes, shape, with_argument, [=](Shape p) {
         for (int axis = 0; axis < dimensions; ++axis) p[axis] %= shape[axis];
         return p;
     }};
 }
 
 Case cropped(std::string name, CropWindow window) {
-    return Move{name, real_and_bytes, {2, 5, 6, 33}, [=](NetBuilder& b, Tensor x) { return crop(b, x, window); }, [=](Shape p) {
-        return Shape{p.n, p.c, std::min(std::max(window.top, 0) + p.h, 5), std::min(std::max(window.left, 0) + p.w, 32), 0};
+    constexpr Shape shape = {2, 5, 6, 33};
+    const auto call = [=](NetBuilder& b, Tensor x) { return crop(b, x, window); };
+    return Move{name, real_and_bytes, shape, call, [=](Shape p) {
+        p.h = std::min(std::max(window.top, 0) + p.h, shape.h - 1);
+        p.w = std::min(std::max(window.left, 0) + p.w, shape.w - 1);
+        return p;
     }, {}, {no_halves_on_cpu}};
 }
 
@@ -143,7 +152,8 @@ Case padded(std::string name, Types types, Shape shape, PadOptions o) {
     return {name, types, [=](Net& n) {
         const Value x = n.input(shape, {.layout = TarnLayout::nchw});
         return n.moved(pad3d(n.b, x, o), [&](int i, int c, int h, int w, int z) {
-            const Shape p = {i, c, border_index(o.mode, h - o.pad.top, shape.h), border_index(o.mode, w - o.pad.left, shape.w),
+            const Shape p = {i, c, border_index(o.mode, h - o.pad.top, shape.h),
+                             border_index(o.mode, w - o.pad.left, shape.w),
                              border_index(o.mode, z - o.front, shape.d)};
             return p.h < 0 || p.w < 0 || p.d < 0 ? o.value : at(x, p);
         });
@@ -164,7 +174,9 @@ Case picked(std::string name, Dimension axis, IndexForm form) {
         const Value x = n.input(odd);
         Shape shape = form == IndexForm::list ? Shape{} : odd;
         shape[axis] = 6;
-        const auto some_place = [&](int i, int c, int h, int w) { return (i + 11 * c + 13 * h + 17 * w + 1) % odd[axis]; };
+        const auto some_place = [&](int i, int c, int h, int w) {
+            return (i + 11 * c + 13 * h + 17 * w + 1) % odd[axis];
+        };
         const Value indices = n.input(Plain(shape).fill(some_place));
         return n.moved(gather(n.b, x, cast(n.b, indices), axis, form), [&](int i, int c, int h, int w) {
             Shape place = {i, c, h, w, 0};
@@ -178,7 +190,8 @@ Case interleaved(std::string name, int first_channels) {
     return {name, real_and_bytes, [=](Net& n) {
         const Value x = n.input({2, first_channels, 3, 7}), y = n.input(odd);
         n.tolerance = is_quantised(n.type);
-        return n.made(interleave(n.b, {x, y}), [&](int i, int c, int h, int w) { return (c % 2 ? y : x)(i, c / 2, h, w); });
+        return n.made(interleave(n.b, {x, y}),
+                      [&](int i, int c, int h, int w) { return (c % 2 ? y : x)(i, c / 2, h, w); });
     }, {no_halves_on_cpu}};
 }
 
@@ -239,7 +252,8 @@ Cases movement_cases() {
         interleaved("interleaved", 5),
         interleaved("interleaved with one channel more", 6),
         Move{"handed on", real_and_bytes, odd, identity},
-        Move{"flattened", real_and_bytes, odd, flatten, [](Shape p) { return Shape{p.n, p.c / 21, p.c / 7 % 3, p.c % 7, 0}; }},
+        Move{"flattened", real_and_bytes, odd, flatten,
+             [](Shape p) { return Shape{p.n, p.c / 21, p.c / 7 % 3, p.c % 7, 0}; }},
         reshaped("reshaped", real_and_bytes, odd, {0, 3, 7, -1}),
         reshaped("reshaped across items", real_and_bytes, odd, {5, 1, 2, 21}),
         reshaped("reshaped from a row to a column", real_and_bytes, {2, 1, 1, 33}, {2, 1, 33, 1}),
@@ -269,7 +283,8 @@ Cases movement_cases() {
         tiled("tiled", odd, tile, {2, 2, 3, 5}),
         tiled("a column tiled", {2, 5, 3, 1}, tile, {1, 1, 1, 33}),
         tiled("tiled to a shape", odd, tile_to, {3, 4, 7, 33}),
-        Move{"tiled along D", floats_and_bytes, odd, [](NetBuilder& b, Tensor x) { return tile(b, x, {1, 1, 1, 1, 3}); },
+        Move{"tiled along D", floats_and_bytes, odd,
+             [](NetBuilder& b, Tensor x) { return tile(b, x, {1, 1, 1, 1, 3}); },
              [](Shape p) { return Shape{p.n, p.c, p.h, p.w, 0}; }},
         cropped("cropped", {.top = 1, .left = 9, .height = 3, .width = 7}),
         cropped("cropped from before the corner", {.top = -2, .left = -1, .height = 3, .width = 7}),
