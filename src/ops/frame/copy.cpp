@@ -94,6 +94,21 @@ struct Sheet {
     }
 };
 
+// The third loop. Where each sheet goes on in the target's rows of the one before, those rows lie far apart and push
+// one another out of the cache: then a few rows go through a few sheets before the next ones start.
+void copy_stack(Sheet sheet, const Loop& stack, const std::byte* from, std::byte* to) {
+    constexpr ptrdiff_t few_rows = 8, few_sheets = 16;
+    const Loop rows = sheet.across;
+    const bool go_on = stack.count > 1 && std::abs(stack.to) < std::abs(rows.to) && sheet.along.from != sheet.from_size;
+    const ptrdiff_t strip = go_on ? few_rows : rows.count;
+    for (ptrdiff_t first = 0; first < stack.count; first += few_sheets)
+        for (ptrdiff_t row = 0; row < rows.count; row += strip) {
+            sheet.across.count = std::min(strip, rows.count - row);
+            for (ptrdiff_t k = first; k < std::min(first + few_sheets, stack.count); ++k)
+                sheet.copy(from + (k * stack.from + row * rows.from), to + (k * stack.to + row * rows.to));
+        }
+}
+
 void convert(const float* from, Half* to, ptrdiff_t count) { narrow(from, to, count); }
 void convert(const Half* from, float* to, ptrdiff_t count) { widen(from, to, count); }
 void convert(const uint8_t* from, float* to, ptrdiff_t count) { std::copy_n(from, count, to); }
@@ -140,12 +155,11 @@ void copy(const TensorView& from, const TensorView& to, Conversion conversion, c
         if (to.shape[axis] < 1) return;
     const Loops loops = loops_of(from, to);
     const Sheet sheet = {loops[0], loops[1], element_size(from.type), element_size(to.type), conversion, context};
-    const Loop &outer = loops[4], &middle = loops[3], &inner = loops[2];
+    const Loop &outer = loops[4], &middle = loops[3];
     for (ptrdiff_t i = 0; i < outer.count; ++i)
         for (ptrdiff_t j = 0; j < middle.count; ++j)
-            for (ptrdiff_t k = 0; k < inner.count; ++k)
-                sheet.copy(static_cast<const std::byte*>(from.data) + i * outer.from + j * middle.from + k * inner.from,
-                           static_cast<std::byte*>(to.data) + i * outer.to + j * middle.to + k * inner.to);
+            copy_stack(sheet, loops[2], static_cast<const std::byte*>(from.data) + i * outer.from + j * middle.from,
+                       static_cast<std::byte*>(to.data) + i * outer.to + j * middle.to);
 }
 
 void copy(const TensorView& from, const TensorView& to) {

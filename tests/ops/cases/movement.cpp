@@ -75,8 +75,8 @@ template <class Order> auto turned_back(Order order, std::vector<Dimension> axes
     };
 }
 
-Case permuted(std::string name, std::array<Dimension, 4> order) {
-    return Move{name, real_and_bytes, odd, [=](NetBuilder& b, Tensor x) { return permute(b, x, order); },
+Case permuted(std::string name, std::array<Dimension, 4> order, Shape shape = odd) {
+    return Move{name, real_and_bytes, shape, [=](NetBuilder& b, Tensor x) { return permute(b, x, order); },
                 turned_back(order)};
 }
 
@@ -265,7 +265,7 @@ Cases movement_cases() {
         permuted("permuted to NHCW", {dim_n, dim_h, dim_c, dim_w}),
         permuted("permuted to NHWC", {dim_n, dim_h, dim_w, dim_c}),
         permuted("permuted to NWCH", {dim_n, dim_w, dim_c, dim_h}),
-        permuted("permuted to NWHC", {dim_n, dim_w, dim_h, dim_c}),
+        permuted("permuted to NWHC", {dim_n, dim_w, dim_h, dim_c}, {2, 5, 19, 33}),      // in several strips
         transposed("rows and columns transposed", real_and_bytes, {0, 1, 3, 2}),
         transposed("items and channels transposed", real_and_bytes, {1, 0, 2, 3}),
         transposed("all four axes transposed", real_and_bytes, {2, 3, 1, 0}),
