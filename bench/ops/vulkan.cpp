@@ -23,16 +23,16 @@ void check(bool holds) {
 
 // A net of one convolution. After a first run it has no buffers of a caller's, so that nothing else is dispatched.
 struct Convolution {
-    explicit Convolution(const ConvOptions& o) {
+    explicit Convolution(const ConvOptions& o, Shape in = shape) {
         const std::vector<float> weights(size_t(shape.c * shape.c * o.kernel.h * o.kernel.w), 0.01f);
         NetBuilder b;
-        const Tensor y = conv(b, b.input(shape), o, weights);
+        const Tensor y = conv(b, b.input(in), o, weights);
         b.output(y);
         products = double(weights.size()) * b.shape(y).h * b.shape(y).w;
         model = b.finish(Backend::vulkan);
         check(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
                                  uint32_t(model.weights.size()), nullptr));
-        std::vector<float> input(shape.elements(), 1);
+        std::vector<float> input(in.elements(), 1);
         Tarn_Net_SetInputData(net, 0, input.data());
         (*this)();
         Tarn_Net_SetInputData(net, 0, nullptr);
@@ -85,9 +85,13 @@ int main() {
     for (const uint32_t vendor : {0u, vk_vendor_arm}) {
         vulkan_stand_in.settings = {.vendor = vendor, .validates = false};
         std::printf("32 to 32 channels on 320 x 32, with %s\n", vendor ? "buffers" : "images");
-        const Convolution three({.kernel = 3, .pad = 1}), strided({.kernel = 3, .stride = 2, .pad = 1}), one({});
+        const Convolution three({.kernel = 3, .pad = 1}), one({});
+        // A narrower output gets narrower work groups, which a device may pay for.
+        const ConvOptions halving = {.kernel = 3, .stride = 2, .pad = 1};
+        const Convolution from(halving), to(halving, {1, shape.c, 2 * shape.h, 2 * shape.w});
         compare("a plain shader (1.7 at least)", PlainConvolution(), "3 x 3", three, turns);
-        for (const auto& [name, other] : {std::pair{"stride 2", &strided}, {"1 x 1", &one}}) {
+        for (const auto& [name, other] :
+             {std::pair{"stride 2, to that size", &to}, {"stride 2, from that size", &from}, {"1 x 1", &one}}) {
             const double times = compare(name, *other, "3 x 3", three, turns);
             std::printf("    %.0f %% of its products a second (70 at least)\n", 100 * other->products / three.products / times);
         }

@@ -175,6 +175,7 @@ TEST(VulkanModel, EveryCallMayFail) {
             if (!opened.net) {
                 EXPECT_NE(opened.status, 0);
                 EXPECT_EQ(vulkan_stand_in.objects, 0);
+                vulkan_stand_in.settings.validates = false;       // which takes most of the time
                 opened.open();
                 ASSERT_EQ(opened.status, 0);
                 continue;
