@@ -18,7 +18,8 @@ void main() {
         if (!is_within(from, ivec2(w, h))) continue;
         for (int block = 0; block < blocks; ++block) {
             const vec4 value = source(ivec3(from, block), ivec2(w, h));
-            for (int i = 0; i < 4; ++i) sum += value[i] * weights(ivec3(4 * block + i, at.z, tap), ivec2(4 * blocks, blocks));
+            for (int i = 0; i < 4; ++i)
+                sum += value[i] * weights(ivec3(4 * block + i, at.z, tap), ivec2(4 * blocks, blocks));
         }
     }
     store(at, ivec2(w, h), sum);

@@ -68,7 +68,8 @@ struct PlainConvolution {
 
         TarnVkShaderModules own = tarn_vk_shader_modules_create(*plain_shader_table());
         std::swap(context.modules, own);
-        pipeline = tarn_vk_pipeline_create({"plain_convolution", {}, bindings, 3, local}, global, DataType::f32, record);
+        pipeline =
+            tarn_vk_pipeline_create({"plain_convolution", {}, bindings, 3, local}, global, DataType::f32, record);
         std::swap(context.modules, own);
         tarn_vk_shader_module_destroy(context.device.handle, own);
 
@@ -93,7 +94,8 @@ int main() {
         for (const auto& [name, other] :
              {std::pair{"stride 2, to that size", &to}, {"stride 2, from that size", &from}, {"1 x 1", &one}}) {
             const double times = compare(name, *other, "3 x 3", three, turns);
-            std::printf("    %.0f %% of its products a second (70 at least)\n", 100 * other->products / three.products / times);
+            std::printf("    %.0f %% of its products a second (70 at least)\n",
+                        100 * other->products / three.products / times);
         }
     }
 }

@@ -32,16 +32,19 @@ struct Side {
             const size_t column = last ? up(c, a0) : 1, row = last ? up(column * w, a1) : up(w, a0);
             const size_t plane = up(row * h, last ? a2 : a1), channel = last ? 1 : deep ? up(plane * d, a2) : plane;
             const size_t item = last ? (deep ? up(plane * d, a3) : plane) : up(channel * c, deep ? a3 : a2);
-            for (size_t i = 0; i < n * c * d; ++i) add(i / d / c * item + i / d % c * channel + i % d * plane, h, row, w, column);
+            for (size_t i = 0; i < n * c * d; ++i)
+                add(i / d / c * item + i / d % c * channel + i % d * plane, h, row, w, column);
             return all;
         }
-        const size_t row = up(w, a0), luma = up(row * h, a1), half_row = up(w / 2, a0), rows = layout == i422 ? h : h / 2;
+        const size_t row = up(w, a0), luma = up(row * h, a1), half_row = up(w / 2, a0),
+                     rows = layout == i422 ? h : h / 2;
         for (size_t i = 0; i < n; ++i) {
             const size_t start = i * up(c * luma, a2);
             add(start, h, row, w, 1);
             if (layout == nv21 || layout == nv12) add(start + luma, h / 2, row, w, 1);
             else if (c == 2)
-                for (const size_t second : {size_t{0}, up(half_row * rows, a1)}) add(start + luma + second, rows, half_row, w / 2, 1);
+                for (const size_t second : {size_t{0}, up(half_row * rows, a1)})
+                    add(start + luma + second, rows, half_row, w / 2, 1);
         }
         return all;
     }
@@ -59,7 +62,8 @@ struct Side {
 };
 
 inline std::ostream& operator<<(std::ostream& out, const Side& side) {
-    return out << "type " << uint32_t(side.type) << ", layout " << uint32_t(side.layout) << ", rows of " << side.align[0];
+    return out << "type " << uint32_t(side.type) << ", layout " << uint32_t(side.layout)
+               << ", rows of " << side.align[0];
 }
 
 inline std::vector<float> counting(size_t count, size_t from = 0) {

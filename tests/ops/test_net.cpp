@@ -47,7 +47,8 @@ void expect_damaged_headers_refused(const TestNet& net) {
         {"a header cut off", tarn_no_room, [](TarnNet&, uint32_t& g, uint32_t&, uint32_t&) { g = 159; }},
         {"weights cut off", tarn_no_room, [](TarnNet&, uint32_t&, uint32_t& w, uint32_t&) { w = 127; }},
         {"a block too small", tarn_no_room, [](TarnNet& n, uint32_t& g, uint32_t&, uint32_t&) { g = n.size - 1; }},
-        {"weights too few", tarn_no_room, [](TarnNet& n, uint32_t&, uint32_t& w, uint32_t&) { w = n.weights_size - 1; }},
+        {"weights too few", tarn_no_room,
+         [](TarnNet& n, uint32_t&, uint32_t& w, uint32_t&) { w = n.weights_size - 1; }},
         {"a workspace too small", tarn_mismatch,
          [](TarnNet& n, uint32_t&, uint32_t&, uint32_t& w) { w = n.workspace_size - 1; }},
         {"an arena beyond the end", tarn_mismatch,
@@ -59,8 +60,10 @@ void expect_damaged_headers_refused(const TestNet& net) {
         {"no extent", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.free_count = 0; }},
         {"a block smaller than its header", tarn_mismatch,
          [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.size = 0; }},
-        {"layers outside", tarn_mismatch, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.layers.offset = n.size; }},
-        {"back end", tarn_no_backend, [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.backend = TarnBackendId(5); }},
+        {"layers outside", tarn_mismatch,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.layers.offset = n.size; }},
+        {"back end", tarn_no_backend,
+         [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { n.backend = TarnBackendId(5); }},
         {"a state that is none", tarn_bad_argument,
          [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { *at<Word>(&n, n.net_state) = named_by_id | 0x6b; }},
         {"a kernel that isn't built", tarn_bad_argument,
@@ -93,24 +96,29 @@ std::vector<Damage> damages_of_any_model() {
         entries(&n, n.scalar_values)[0] = place;
     };
     return {
-        {"nothing: a scalar for a layer's parameter", tarn_ok, [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 32); }},
-        {"a scalar for a layer's inputs", tarn_mismatch, [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 16); }},
+        {"nothing: a scalar for a layer's parameter", tarn_ok,
+         [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 32); }},
+        {"a scalar for a layer's inputs", tarn_mismatch,
+         [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 16); }},
         {"a layer outside", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = n.size; }},
-        {"a layer that comes twice", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},
+        {"a layer that comes twice", tarn_mismatch,
+         [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},
         {"an output among the inner layers", tarn_mismatch,
          [](TarnNet& n) { std::swap(entries(&n, n.layers)[0], entries(&n, n.outputs)[0]); }},
         {"a layer before the one that it reads from", tarn_mismatch,
          [](TarnNet& n) { std::swap(entries(&n, n.layers)[0], entries(&n, n.layers)[1]); }},
         {"a list outside", tarn_mismatch, [](TarnNet& n) { inner_layer(n, 1).inputs.value = n.size - 4; }},
         {"a list as long as the block", tarn_mismatch, [](TarnNet& n) { inner_layer(n, 1).inputs.count = n.size / 4; }},
-        {"a layer for a tensor", tarn_mismatch, [](TarnNet& n) { inner_layer(n, 2).inputs.value = entries(&n, n.layers)[0]; }},
+        {"a layer for a tensor", tarn_mismatch,
+         [](TarnNet& n) { inner_layer(n, 2).inputs.value = entries(&n, n.layers)[0]; }},
         {"a tensor that two layers write", tarn_mismatch,
          [](TarnNet& n) { inner_layer(n, 1).outputs.value = inner_layer(n, 0).outputs.value; }},
         {"an input that leads nowhere", tarn_mismatch,
          [](TarnNet& n) { at<TarnLayer>(&n, entries(&n, n.inputs)[0])->outputs.count = 0; }},
         {"another operator's kernel", tarn_bad_argument,
          [](TarnNet& n) { *at<Word>(&n, inner_layer(n, 0).state) = *at<Word>(&n, inner_layer(n, 2).state); }},
-        {"a place that isn't in the plan", tarn_mismatch, [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).slot = 99; }},
+        {"a place that isn't in the plan", tarn_mismatch,
+         [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).slot = 99; }},
         {"weights beyond their end", tarn_bad_argument,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 2).constants).data = n.weights_size - 8; }},
         {"an input without rows", tarn_bad_argument,
@@ -121,7 +129,8 @@ std::vector<Damage> damages_of_any_model() {
         {"pointers, and a workspace to free", tarn_ok,
          [](TarnNet& n) {
              n.flags |= owns_workspace | runs_partially;
-             n.external = only_tensor(n, inner_layer(n, 0).outputs).host = only_tensor(n, inner_layer(n, 2).constants).host = &n;
+             n.external = only_tensor(n, inner_layer(n, 0).outputs).host =
+                 only_tensor(n, inner_layer(n, 2).constants).host = &n;
          }},
     };
 }

@@ -89,9 +89,10 @@ VkResult create_instance(const VkInstanceCreateInfo* wanted, const VkAllocationC
     if (!may_validate || !self.settings.validates) return WATCHED(vkCreateInstance)(wanted, nullptr, made);
     const char* const layer = "VK_LAYER_KHRONOS_validation";
     std::vector<const char*> extensions = {"VK_EXT_debug_utils", "VK_EXT_validation_features"};
-    for (uint32_t i = 0; i < wanted->enabledExtensionCount; ++i) extensions.push_back(wanted->ppEnabledExtensionNames[i]);
+    for (uint32_t i = 0; i < wanted->enabledExtensionCount; ++i)
+        extensions.push_back(wanted->ppEnabledExtensionNames[i]);
     const auto hazards = VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT;
-    const auto cache = VK_VALIDATION_FEATURE_DISABLE_SHADER_VALIDATION_CACHE_EXT;     // a file that all tests would share
+    const auto cache = VK_VALIDATION_FEATURE_DISABLE_SHADER_VALIDATION_CACHE_EXT;     // a file that tests would share
     const VkValidationFeaturesEXT checks = {VK_STRUCTURE_TYPE_VALIDATION_FEATURES_EXT, nullptr, 1, &hazards, 1, &cache};
     VkInstanceCreateInfo info = *wanted;
     info.pNext = &checks;
@@ -102,7 +103,8 @@ VkResult create_instance(const VkInstanceCreateInfo* wanted, const VkAllocationC
     if (const VkResult result = WATCHED(vkCreateInstance)(&info, nullptr, made)) return result;
 
     const VkInstance instance = *made;
-    auto listener = vk_record<VkDebugUtilsMessengerCreateInfoEXT>(VK_STRUCTURE_TYPE_DEBUG_UTILS_MESSENGER_CREATE_INFO_EXT);
+    auto listener =
+        vk_record<VkDebugUtilsMessengerCreateInfoEXT>(VK_STRUCTURE_TYPE_DEBUG_UTILS_MESSENGER_CREATE_INFO_EXT);
     listener.messageSeverity = VK_DEBUG_UTILS_MESSAGE_SEVERITY_ERROR_BIT_EXT;
     listener.messageType = VK_DEBUG_UTILS_MESSAGE_TYPE_VALIDATION_BIT_EXT;
     listener.pfnUserCallback = report;
@@ -141,8 +143,8 @@ VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* info, cons
     return VK_SUCCESS;
 }
 
-VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count, const VkComputePipelineCreateInfo* info,
-                          const VkAllocationCallbacks*, VkPipeline* made) {
+VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count,
+                          const VkComputePipelineCreateInfo* info, const VkAllocationCallbacks*, VkPipeline* made) {
     if (self.settings.on_pipeline)
         self.settings.on_pipeline(static_cast<const uint32_t*>(info->stage.pSpecializationInfo->pData));
     return WATCHED(vkCreateComputePipelines)(device, cache, count, info, nullptr, made);
@@ -164,13 +166,15 @@ PFN_vkVoidFunction find(std::string_view name) {
         ENTRY(vkCreateComputePipelines, create_pipelines)
         TARN_VK_GLOBAL_FUNCTIONS(PASSED_ON) TARN_VK_INSTANCE_FUNCTIONS(PASSED_ON) TARN_VK_DEVICE_FUNCTIONS(PASSED_ON)};
     const auto found = functions.find(name);
-    return found != functions.end() ? found->second : reinterpret_cast<PFN_vkVoidFunction>(dlsym(loader(), name.data()));
+    return found != functions.end() ? found->second
+                                    : reinterpret_cast<PFN_vkVoidFunction>(dlsym(loader(), name.data()));
 }
 
 PFN_vkVoidFunction get_device_function(VkDevice, const char* name) { return find(name); }
 }
 
 // On a machine without Vulkan it has no functions.
-extern "C" __attribute__((visibility("default"))) PFN_vkVoidFunction vkGetInstanceProcAddr(VkInstance, const char* name) {
+extern "C" __attribute__((visibility("default")))
+PFN_vkVoidFunction vkGetInstanceProcAddr(VkInstance, const char* name) {
     return loader() ? find(name) : nullptr;
 }

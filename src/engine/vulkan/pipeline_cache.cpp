@@ -12,7 +12,8 @@ VkResult tarn_vk_pipeline_cache_create(VkDevice device, VkPipelineCache* cache, 
 VkResult tarn_vk_pipeline_cache_data(VkDevice device, VkPipelineCache cache, std::vector<std::byte>& data) {
     data.clear();
     size_t size = 0;
-    if (const VkResult result = vk.vkGetPipelineCacheData(device, cache, &size, nullptr); result || !size) return result;
+    if (const VkResult result = vk.vkGetPipelineCacheData(device, cache, &size, nullptr); result || !size)
+        return result;
     try {
         data.resize(size);
     } catch (const std::bad_alloc&) {

@@ -65,7 +65,8 @@ VkResult tarn_vk_compute_pipeline_create(VkDevice device, TarnVkPipeline* pipeli
     for (const uint32_t constant : plan.constants) values.push_back(constant);
     std::vector<VkSpecializationMapEntry> places;
     for (uint32_t id = 0; id < values.size(); ++id) places.push_back({id, word * id, word});
-    const VkSpecializationInfo constants = {uint32_t(places.size()), places.data(), word * values.size(), values.data()};
+    const VkSpecializationInfo constants = {uint32_t(places.size()), places.data(), word * values.size(),
+                                            values.data()};
 
     auto info = vk_record<VkComputePipelineCreateInfo>(VK_STRUCTURE_TYPE_COMPUTE_PIPELINE_CREATE_INFO);
     info.stage.sType = VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO;
@@ -115,7 +116,8 @@ TarnVkSize tarn_vk_group_count(TarnVkSize global, TarnVkSize local) {
     return {groups_of(local.x, global.x), groups_of(local.y, global.y), groups_of(local.z, global.z)};
 }
 
-void tarn_vk_record_dispatch(VkCommandBuffer commands, const TarnVkPipeline* pipeline, std::span<const uint32_t> words) {
+void tarn_vk_record_dispatch(VkCommandBuffer commands, const TarnVkPipeline* pipeline,
+                             std::span<const uint32_t> words) {
     tarn_vk_cmd_bind_pipeline(pipeline->pipeline, commands);
     tarn_vk_cmd_bind_descriptor_sets(pipeline->layout, pipeline->set, commands, 0);
     tarn_vk_cmd_push_constants(pipeline->layout, commands, words);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/vulkan/repack.h"
+#include "engine/vulkan/transfer.h"
 
 bool tarn_vk_memory_write(TarnVkMemory* staging, const void* from, TarnVkHostShape shape, TarnDataType type) {
     const size_t element = element_size(type), item = element * shape.w * shape.h * shape.c;
@@ -36,16 +37,36 @@ template <class Move> bool move_words(TarnVkMemory* buffer, TarnVkSize extent, M
                              [&](size_t planar, size_t blocked) { move(planar * word, bytes + blocked * word); });
     });
 }
+
+TarnVkSize texels_of(TarnVkSize extent) { return {extent.x, extent.y, vk_blocks(extent.z)}; }
+
+// Null also for an image that is smaller, or whose lanes aren't words.
+OwnedVkMemory buffer_beside(const TarnVkMemory& image, TarnVkSize texels) {
+    const bool words =
+        image.format == tarn_vk_format(TarnDataType::f32) || image.format == tarn_vk_format(TarnDataType::i32);
+    if (!words || !texels.fits(image.extent)) return nullptr;
+    return OwnedVkMemory(tarn_vk_buffer_create(uint32_t(texels.volume()) * vk_lanes, TarnDataType::f32));
+}
 }
 
-bool tarn_vk_memory_pack_c4(TarnVkMemory* buffer, const void* from, TarnVkSize extent) {
-    return move_words(buffer, extent, [&](size_t place, std::byte* lane) {
+bool tarn_vk_memory_pack_c4(TarnVkMemory* memory, const void* from, TarnVkSize extent, uint32_t record) {
+    const auto pack = [&](size_t place, std::byte* lane) {
         std::memcpy(lane, static_cast<const std::byte*>(from) + place, word);
-    });
+    };
+    if (!memory->is_image()) return move_words(memory, extent, pack);
+    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent));
+    if (!buffer || !move_words(buffer.get(), extent, pack) || tarn_vk_net_transfer_begin(record)) return false;
+    tarn_vk_cmd_copy_buffer_to_image(buffer.get(), memory, texels_of(extent), record);
+    return !tarn_vk_net_transfer_submit_wait(record);
 }
 
-bool tarn_vk_memory_unpack_c4(void* to, TarnVkMemory* buffer, TarnVkSize extent) {
-    return move_words(buffer, extent, [&](size_t place, const std::byte* lane) {
+bool tarn_vk_memory_unpack_c4(void* to, TarnVkMemory* memory, TarnVkSize extent, uint32_t record) {
+    const auto unpack = [&](size_t place, const std::byte* lane) {
         std::memcpy(static_cast<std::byte*>(to) + place, lane, word);
-    });
+    };
+    if (!memory->is_image()) return move_words(memory, extent, unpack);
+    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent));
+    if (!buffer || tarn_vk_net_transfer_begin(record)) return false;
+    tarn_vk_cmd_copy_image_to_buffer(buffer.get(), memory, texels_of(extent), record);
+    return !tarn_vk_net_transfer_submit_wait(record) && move_words(buffer.get(), extent, unpack);
 }

@@ -19,9 +19,10 @@ struct TarnVkHostShape {
 bool tarn_vk_memory_write(TarnVkMemory* staging, const void* from, TarnVkHostShape shape, TarnDataType type);
 bool tarn_vk_memory_read(TarnVkMemory* staging, void* to, TarnVkHostShape shape, TarnDataType type);
 
-// Planes of 32-bit words to blocks of four lanes, and back. Buffers only: nobody knows how a device tiles its images.
-bool tarn_vk_memory_pack_c4(TarnVkMemory* buffer, const void* from, TarnVkSize extent);
-bool tarn_vk_memory_unpack_c4(void* to, TarnVkMemory* buffer, TarnVkSize extent);
+// Planes of 32-bit words to blocks of four lanes, and back; the third extent counts channels. Only the device knows how
+// it tiles an image, so those are copied by it, with the commands of that record.
+bool tarn_vk_memory_pack_c4(TarnVkMemory* memory, const void* from, TarnVkSize extent, uint32_t record);
+bool tarn_vk_memory_unpack_c4(void* to, TarnVkMemory* memory, TarnVkSize extent, uint32_t record);
 
 // Runs use(bytes) while a buffer of at least `size` bytes is mapped.
 template <class Use> bool with_mapped(TarnVkMemory* buffer, uint32_t size, Use&& use) {

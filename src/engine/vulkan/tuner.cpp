@@ -33,7 +33,8 @@ TarnVkTuning recall(std::span<const char* const> candidates, const std::vector<u
                     TarnVkSize outputs) {
     for (size_t i = 0; i < candidates.size(); ++i)
         for (const Tuned& known : tarn_vk_tune_cache()[candidates[i]])
-            if (known.constants == constants && known.outputs == outputs) return {int32_t(i), known.local, known.global};
+            if (known.constants == constants && known.outputs == outputs)
+                return {int32_t(i), known.local, known.global};
     return {};
 }
 

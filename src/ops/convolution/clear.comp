@@ -1,5 +1,5 @@
-// Fills a rectangle in the planes of an image, as far as the image goes: the margin beside a tensor that is smaller than
-// its memory. An invocation writes one texel.
+// Fills a rectangle in the planes of an image, as far as the image goes: the margin beside a tensor that is smaller
+// than its memory. An invocation writes one texel.
 // shader clear: image f32 f16
 #version 450
 #extension GL_GOOGLE_include_directive : require

@@ -46,18 +46,20 @@ void plan_padding(VulkanScratchPlan& plan) {
 }
 
 void clear_margins(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanPads& pads) {
-    const auto clear = [&](Margin& margin, bool in_image, uint32_t left, uint32_t top, TarnVkSize size) {
+    const auto clear = [&](Margin& margin, uint32_t left, uint32_t top, TarnVkSize size) {
+        const TarnVkSize in_image = {std::min(+size.x, tarn_vk_image_width(in.memory) - left),
+                                     std::min(+size.y, tarn_vk_image_height(in.memory) - top), size.z};
         layer.pass(margin.pipeline, unless_cached(layer, margin.local, margin.cached),
                    {.shader = "clear",
                     .constants = 0,
                     .bindings = {in.written(), in.written()},
                     .words = {left, top, size.x, size.y, size.z, 0},
-                    .global = size,
-                    .runs = in_image && size.volume() > 0});
+                    .global = in_image,
+                    .runs = in_image.volume() > 0});
     };
     const uint32_t right = uint32_t(pads.right), bottom = uint32_t(pads.bottom);
-    clear(state.right, in.w < tarn_vk_image_width(in.memory), in.w, 0, {right, in.h, in.slices()});
-    clear(state.bottom, in.h < tarn_vk_image_height(in.memory), 0, in.h, {in.w + right, bottom, in.slices()});
+    clear(state.right, in.w, 0, {right, in.h, in.slices()});
+    clear(state.bottom, 0, in.h, {in.w + right, bottom, in.slices()});
 }
 
 // Returns what the main pass reads.

@@ -34,5 +34,6 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
 }
 }
 
-constexpr VulkanKernel vk_kernel_deconvolution = vulkan_kernel<on_vulkan, 0x345, 124>({pack_for_vulkan<DeconvolutionLayer>});
+constexpr VulkanKernel vk_kernel_deconvolution =
+    vulkan_kernel<on_vulkan, 0x345, 124>({pack_for_vulkan<DeconvolutionLayer>});
 }

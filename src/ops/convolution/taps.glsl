@@ -1,8 +1,8 @@
 // What convolution and deconvolution have in common: the products of one tap of the window, for one block of output
 // channels at COLUMNS places of a row, and the way from their sums to the output.
 //
-// The shader defines DENSE, GROUPED or both, and the constants `activation`, `bias_term` and, with GROUPED, `grouped` and
-// `depthwise`. It has the words of both shapes, and `in_channels`; with GROUPED, `channels` and `groups` too.
+// The shader defines DENSE, GROUPED or both, and the constants `activation`, `bias_term` and, with GROUPED, `grouped`
+// and `depthwise`. It has the words of both shapes, and `in_channels`; with GROUPED, `channels` and `groups` too.
 #extension GL_EXT_control_flow_attributes : require
 INPUT(0, source)
 OUTPUT(1, store)

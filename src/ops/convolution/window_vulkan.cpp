@@ -20,7 +20,8 @@ template <class Element> void pack(Constant& weights, int groups) {
 
 void pack_for_vulkan(Finishing& f, int groups, bool has_bias) {
     const DataType type = f.in().type;
-    if (input_count(f.net, f.layer) != 1 || (type != DataType::f32 && type != DataType::f16)) return;     // it is refused
+    const bool real = type == DataType::f32 || type == DataType::f16;
+    if (input_count(f.net, f.layer) != 1 || !real) return;                // the record refuses it
     (type == DataType::f32 ? pack<float> : pack<uint16_t>)(f.constants[0], groups);
     if (!has_bias) add_zero_bias(f, {.c = f.constants[0].shape.n}, TarnLayout::plain);
 }

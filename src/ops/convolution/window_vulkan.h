@@ -37,7 +37,8 @@ template <class Layer> struct VulkanWindow {
     }
     // Up to the bias.
     VulkanWords window(int32_t pad_left, int32_t pad_top) const {
-        return {l.kernel_w, l.kernel_h, l.dilation_w, l.dilation_h, l.stride_w, l.stride_h, pad_left, pad_top, l.bias_term};
+        return {l.kernel_w, l.kernel_h, l.dilation_w, l.dilation_h, l.stride_w, l.stride_h,
+                pad_left, pad_top, l.bias_term};
     }
 
     const Layer l;

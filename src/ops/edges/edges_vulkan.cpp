@@ -30,7 +30,8 @@ enum class Way { in, out };
 class Edge {
 public:
     Edge(TarnNet* net, uint32_t layer, Way way)
-        : host(*at<TarnEdgeLayer>(net, layer)), tensor(way == Way::in ? output(net, layer) : input(net, layer)), way(way) {}
+        : host(*at<TarnEdgeLayer>(net, layer)),
+          tensor(way == Way::in ? output(net, layer) : input(net, layer)), way(way) {}
 
     bool knows_layout() const {
         return is_four_dimensional(host.layout) || is_camera_image() ||
@@ -53,7 +54,8 @@ public:
     TarnVkHostShape shape() const {
         const Shape s = shape_of(tensor);
         const uint32_t w = uint32_t(s.w), h = uint32_t(s.h), n = uint32_t(s.n);
-        return is_camera_image() ? TarnVkHostShape{w, h + h / 2, 1, n} : TarnVkHostShape{w, h, capped_product(s.c, s.d), n};
+        return is_camera_image() ? TarnVkHostShape{w, h + h / 2, 1, n}
+                                 : TarnVkHostShape{w, h, capped_product(s.c, s.d), n};
     }
 
     bool write(TarnVkMemory* staging) const {
@@ -74,7 +76,9 @@ public:
 
 private:
     bool is_camera_image() const { return is_semi_planar(host.layout) || host.layout == TarnLayout::i420; }
-    static std::optional<Image> image_of(const TarnEdgeLayer& edge) { return host_image(edge, *image_format(edge.layout)); }
+    static std::optional<Image> image_of(const TarnEdgeLayer& edge) {
+        return host_image(edge, *image_format(edge.layout));
+    }
 
     TarnEdgeLayer without_gaps(void* data) const {
         TarnEdgeLayer dense = host;
@@ -82,8 +86,12 @@ private:
         for (int i = 0; i < dimensions; ++i) dense.align[i] = 1;
         return dense;
     }
-    bool is_dense() const { return !is_camera_image() && host_view(host)->step == host_view(without_gaps(nullptr))->step; }
-    size_t dense_size() const { return size_t{element_size(host.type)} * shape().w * shape().h * shape().c * shape().n; }
+    bool is_dense() const {
+        return !is_camera_image() && host_view(host)->step == host_view(without_gaps(nullptr))->step;
+    }
+    size_t dense_size() const {
+        return size_t{element_size(host.type)} * shape().w * shape().h * shape().c * shape().n;
+    }
 
     // From the caller's buffer to one without gaps, or back.
     void copy_with(void* data) const {
@@ -100,7 +108,8 @@ private:
     Way way;
 };
 
-// Four bytes for each lane, whatever the caller's type. It grows only in a block whose last life ended with a small input.
+// Four bytes for each lane, whatever the caller's type. It grows only in a block whose last life ended with a small
+// input.
 VulkanTensor staging_for(State& state, TarnVkSize texels) {
     const uint32_t elements = capped_product(texels.x, texels.y, texels.z, vk_lanes);
     if (!state.staging.memory || state.staging.memory->size / sizeof(float) < elements) {
@@ -112,7 +121,8 @@ VulkanTensor staging_for(State& state, TarnVkSize texels) {
 }
 
 std::string shader(const VulkanLayer& layer, const char* with_images, const char* with_buffers) {
-    return std::string(tarn_vk_uses_images() ? with_images : with_buffers) + (layer.type == DataType::i32 ? "_i32" : "");
+    return std::string(tarn_vk_uses_images() ? with_images : with_buffers) +
+           (layer.type == DataType::i32 ? "_i32" : "");
 }
 
 void input_on_vulkan(const VulkanLayer& layer, State& state) {
@@ -123,7 +133,8 @@ void input_on_vulkan(const VulkanLayer& layer, State& state) {
     layer.pass(state.pipeline, local,
                {.shader = shader(layer, "buffer_to_image", "buffer_to_buffer"),
                 .bindings = {staging, staging, staging, out.written()},
-                .words = {out.w, out.plane(), out.w, out.h, out.c, out.n, out.slices(), edge.host.type, edge.host.layout,
+                .words = {out.w, out.plane(), out.w, out.h, out.c, out.n, out.slices(), edge.host.type,
+                          edge.host.layout,
                           edge.shape().written_item(), edge.swaps_chroma()},
                 .global = {edge.shape().read_row(), out.h, out.slices()},
                 .local = TarnVkSize{16, 16, 1},
@@ -153,7 +164,8 @@ int transfer(TarnNet* net, uint32_t state, uint32_t layer, Way way) try {
     const Edge edge(net, layer, way);
     if (!edge.host.data) return tarn_ok;
     if (!edge.knows_layout())
-        std::puts(way == Way::in ? "Unsupported data layout in Input OpEnv!" : "Unsupported data layout in Output OpEnv!");
+        std::puts(way == Way::in ? "Unsupported data layout in Input OpEnv!"
+                                 : "Unsupported data layout in Output OpEnv!");
     if (const int status = edge.status()) return status;
     TarnVkMemory* const staging = at<State>(net, state)->staging.memory;
     return (way == Way::in ? edge.write(staging) : edge.read(staging)) ? tarn_ok : tarn_no_data;

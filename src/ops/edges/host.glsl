@@ -4,7 +4,8 @@ const int nhwc = 4, nv21 = 16, nv12 = 17, i420 = 24;                  // else pl
 
 bool is_camera_image(int order) { return order == nv21 || order == nv12 || order == i420; }
 
-// The three bindings of a staging buffer show it by fours, twos and ones: as whole elements, or the words that hold them.
+// The three bindings of a staging buffer show it by fours, twos and ones: as whole elements, or the words that hold
+// them.
 #ifdef REAL
 #define Element float
 #else

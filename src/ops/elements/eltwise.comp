@@ -25,11 +25,13 @@ INPUT(3, slopes)
 #define OPERAND(name, source, size, own_slices, own_channels, own_depth) \
     vec4 name(ivec2 pixel, ivec3 part) { \
         const int blocks = blocks_of(own_channels), item = own_slices > blocks * own_depth ? part.x : 0; \
-        const ivec3 start = ivec3(min(pixel, size - 1), slice_of(item, 0, min(part.z, own_depth - 1), blocks, own_depth)); \
+        const int first_slice = slice_of(item, 0, min(part.z, own_depth - 1), blocks, own_depth); \
+        const ivec3 start = ivec3(min(pixel, size - 1), first_slice); \
         if (!repeats_channels) return source(start + ivec3(0, 0, part.y * own_depth), size); \
         const ivec4 channel = min(channels_of(part.y), channels - 1) / (channels / own_channels); \
         vec4 value; \
-        for (int i = 0; i < 4; ++i) value[i] = source(start + ivec3(0, 0, channel[i] / 4 * own_depth), size)[channel[i] % 4]; \
+        for (int i = 0; i < 4; ++i) \
+            value[i] = source(start + ivec3(0, 0, channel[i] / 4 * own_depth), size)[channel[i] % 4]; \
         return value; \
     }
 OPERAND(operand_a, first, ivec2(a_w, a_h), a_slices, a_channels, depth)

@@ -7,6 +7,7 @@ namespace ops {
 inline void map_on_vulkan(const VulkanLayer& layer, VulkanState& state, const char* shader, VulkanWords words) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.shape() == out.shape(), tarn_bad_argument);
-    layer.pass(state, {.shader = shader, .bindings = {in.read(), out.written()}, .words = words, .global = out.texels()});
+    layer.pass(state,
+               {.shader = shader, .bindings = {in.read(), out.written()}, .words = words, .global = out.texels()});
 }
 }

@@ -104,7 +104,9 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     require(in.shape() == out.shape() && layer.constants() > 0, tarn_bad_argument);
     const bool for_each_element = constant(layer.net, layer.layer, 0)->layout == TarnLayout::nchw;
     const bool has_bias = layer.constants() > (Act(activation) == Act::prelu ? 2u : 1u);
-    const auto operand = [&](uint32_t i) { return for_each_element ? layer.tensor(i, in.shape()) : layer.vector(i, in.c); };
+    const auto operand = [&](uint32_t i) {
+        return for_each_element ? layer.tensor(i, in.shape()) : layer.vector(i, in.c);
+    };
     const VulkanWords extents = {in.w, in.h, in.blocks(), in.plane()};
     layer.pass(state, {.shader = "scale",
                        .constants = activation,

@@ -1,5 +1,5 @@
-// Copies one item of a source to its place in the output. An invocation writes one texel of the output. Where that place
-// begins inside a block of channels, the lanes before it keep what earlier sources have written.
+// Copies one item of a source to its place in the output. An invocation writes one texel of the output. Where that
+// place begins inside a block of channels, the lanes before it keep what earlier sources have written.
 // shader concat: f32 f16
 #version 450
 #extension GL_GOOGLE_include_directive : require

@@ -1,5 +1,5 @@
-// Pooling. An invocation folds one window of a block of channels. A whole plane takes two passes: the first folds the rows
-// of each column into one, the second the columns of that row.
+// Pooling. An invocation folds one window of a block of channels. A whole plane takes two passes: the first folds the
+// rows of each column into one, the second the columns of that row.
 // shader pooling: f32 f16
 // shader pooling_global_rows: f32 f16 GLOBAL ROWS
 // shader pooling_global_cols: f32 f16 GLOBAL
@@ -55,6 +55,7 @@ void main() {
     if (!is_within(at, ivec3(w, h, slices))) return;
     const ivec2 from = at.xy * ivec2(stride_w, stride_h), to = from + window;
     const ivec2 counted = max(min(to, counted_to) - max(from, counted_from), 1);
-    store(at, ivec2(w, h), fold(max(from, input_from), min(to, input_to), at.z, ivec2(in_w, in_h), counted.x * counted.y));
+    store(at, ivec2(w, h),
+          fold(max(from, input_from), min(to, input_to), at.z, ivec2(in_w, in_h), counted.x * counted.y));
 }
 #endif

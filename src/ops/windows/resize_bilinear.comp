@@ -18,8 +18,10 @@ vec4 between(vec4 first, vec4 second, float weight) { return first + weight * (s
 
 vec4 in_slice(int slice, ivec2 first, ivec2 second, vec2 weight) {
     const ivec2 size = ivec2(in_w, in_h);
-    const vec4 above = between(source(ivec3(first, slice), size), source(ivec3(second.x, first.y, slice), size), weight.x);
-    const vec4 below = between(source(ivec3(first.x, second.y, slice), size), source(ivec3(second, slice), size), weight.x);
+    const vec4 above =
+        between(source(ivec3(first, slice), size), source(ivec3(second.x, first.y, slice), size), weight.x);
+    const vec4 below =
+        between(source(ivec3(first.x, second.y, slice), size), source(ivec3(second, slice), size), weight.x);
     return between(above, below, weight.y);
 }
 

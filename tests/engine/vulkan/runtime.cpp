@@ -53,7 +53,8 @@ struct Twice {
     const OwnedVkMemory in{tarn_vk_upload_tensor({bytes_of(values), 3, 2, 1, 5, 2}, 1)},
         out{tarn_vk_tensor_memory_create(3, {3, 2, 16}, f32)};
     const std::vector<uint32_t> words = {3, 2, 4};
-    const TarnVkPipelinePlan plan = {"twice_w1h1", {std::bit_cast<uint32_t>(0.5f)}, {in.get(), out.get()}, 3, {2, 2, 1}};
+    const TarnVkPipelinePlan plan = {
+        "twice_w1h1", {std::bit_cast<uint32_t>(0.5f)}, {in.get(), out.get()}, 3, {2, 2, 1}};
     Twice() {
         tarn_vk_memory_set_usage(in.get(), TarnVkUsage(5));
         tarn_vk_memory_set_usage(out.get(), TarnVkUsage::written);
@@ -132,11 +133,14 @@ TEST(VulkanMemory, StagingHasRoomForWholeBlocksAndWords) {
     ASSERT_TRUE(tarn_vk_memory_read(staging.get(), read.data(), {2, 2, 1}, f32));
     EXPECT_EQ(read, (std::vector<float>{1, 2, 5, 6}));
 
-    read.resize(10);
-    ASSERT_TRUE(tarn_vk_memory_pack_c4(staging.get(), values.data(), {2, 1, 5}));
-    EXPECT_EQ(contents<float>(staging.get(), 32)[12], 10);
-    ASSERT_TRUE(tarn_vk_memory_unpack_c4(read.data(), staging.get(), {2, 1, 5}));
-    EXPECT_EQ(read, counting<float>(10));
+    const OwnedVkMemory image(tarn_vk_tensor_memory_create(3, {2, 1, 5}, f32));
+    for (TarnVkMemory* memory : {staging.get(), image.get()}) {
+        read.assign(10, 0);
+        ASSERT_TRUE(tarn_vk_memory_pack_c4(memory, values.data(), {2, 1, 5}, 1));
+        EXPECT_EQ(contents<float>(memory, 32)[12], 10);
+        ASSERT_TRUE(tarn_vk_memory_unpack_c4(read.data(), memory, {2, 1, 5}, 1));
+        EXPECT_EQ(read, counting<float>(10));
+    }
 }
 
 TEST(VulkanMemory, ConstantsArriveInTheDevicesOrder) {

@@ -16,7 +16,8 @@ Blobs passage(const Shape& shape, DataType type, TarnLayout layout = nchw) {
     return b.finish(Backend::vulkan);
 }
 
-template <class To, class From> std::vector<To> passed(TarnNet* net, Side in, std::vector<From> from, Side out, size_t count) {
+template <class To, class From>
+std::vector<To> passed(TarnNet* net, Side in, std::vector<From> from, Side out, size_t count) {
     std::vector<To> to(count);
     EXPECT_EQ(forward(net, in, from.data(), out, to.data()), 0);
     return to;
@@ -61,7 +62,8 @@ TEST_P(VulkanEdges, ImagesLieInLanes) {
 TEST_P(VulkanEdges, BytesAreCutOffAndHalvesRounded) {
     const std::vector<float> values = {0.99f, 254.9f, 300, -1, NAN, 1 + 0x1.8p-11f, 1 + 0x1p-11f, 1 + 0x1.8p-10f};
     OpenNet floats(passage({1, 1, 1, 8}, f32)), halves(passage({1, 1, 1, 8}, f16));
-    EXPECT_EQ(passed<uint8_t>(floats.net, {f32, nchw}, values, {u8, nchw}, 8), (std::vector<uint8_t>{0, 254, 255, 0, 0, 1, 1, 1}));
+    EXPECT_EQ(passed<uint8_t>(floats.net, {f32, nchw}, values, {u8, nchw}, 8),
+              (std::vector<uint8_t>{0, 254, 255, 0, 0, 1, 1, 1}));
     for (TarnNet* net : {floats.net, halves.net}) {
         const std::vector<uint16_t> bits = passed<uint16_t>(net, {f32, nchw}, values, {f16, nchw}, 8);
         for (size_t i = 0; i < values.size(); ++i)

@@ -42,7 +42,9 @@ std::vector<float> run_at(OpenNet& opened, Shape shape) {
     return opened.run({fractions(shape.elements(), 2)});
 }
 
-Word& state_word(TarnNet& n, size_t layer, uint32_t place) { return *at<Word>(&n, inner_layer(n, layer).state + place); }
+Word& state_word(TarnNet& n, size_t layer, uint32_t place) {
+    return *at<Word>(&n, inner_layer(n, layer).state + place);
+}
 }
 
 TEST(VulkanModel, IsWrittenWithoutADevice) {
@@ -88,7 +90,8 @@ TEST(VulkanModel, ThePoolReusesWhatFitsWithinOneType) {
 
 TEST(VulkanModel, OtherShapesAndASecondOpeningEqualFreshNets) {
     NEEDS_VULKAN();
-    constexpr Shape planned = {2, 3, 22, 27}, odd = {2, 3, 13, 18}, tiny = {1, 3, 7, 8};   // tiny: a window is the plane
+    constexpr Shape planned = {2, 3, 22, 27}, odd = {2, 3, 13, 18};
+    constexpr Shape tiny = {1, 3, 7, 8};                  // the window of a pooling is its whole plane
     const auto on_cpu = [](Shape shape) {
         OpenNet fresh(elastic_model(shape, Backend::cpu));
         return run_at(fresh, shape);
@@ -214,10 +217,12 @@ TEST(VulkanModel, DamagedModelsLeadNowhere) {
     static constexpr uint32_t scratch_index = 28, convolution_local = 152, eltwise_local = 12;     // in states
     const std::vector<Damage> of_vulkan = {
         {"a kernel of the CPU", tarn_bad_argument, [](TarnNet& n) { state_word(n, 0, 0) = named_by_id | 0x6d; }},
-        {"a pool outside", tarn_mismatch, [](TarnNet& n) { at<TarnVkNetState>(&n, n.net_state)->pool.offset = n.size; }},
+        {"a pool outside", tarn_mismatch,
+         [](TarnNet& n) { at<TarnVkNetState>(&n, n.net_state)->pool.offset = n.size; }},
         {"a tensor for a record of the pool", tarn_mismatch,
          [](TarnNet& n) { entries(&n, at<TarnVkNetState>(&n, n.net_state)->pool)[0] = entries(&n, n.tensors)[0]; }},
-        {"a record without end", tarn_no_room, [](TarnNet& n) { vk_pooled(&n, 0)->c = vk_pooled(&n, 0)->n = 1u << 31; }},
+        {"a record without end", tarn_no_room,
+         [](TarnNet& n) { vk_pooled(&n, 0)->c = vk_pooled(&n, 0)->n = 1u << 31; }},
         {"a record too narrow", tarn_no_room, [](TarnNet& n) { vk_pooled(&n, 0)->w = 2; }},
         {"a result of another type", tarn_mismatch,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).type = DataType::u8; }},

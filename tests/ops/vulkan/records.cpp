@@ -31,7 +31,8 @@ template <class Describe> Shape shape_after(Shape in, Describe describe) {
 }
 
 // Of small whole numbers, so that any order of the sums gives the same.
-template <class Options> void expect_exact(Shape in, int outputs, Options o, bool has_bias, DataType type = DataType::f32) {
+template <class Options>
+void expect_exact(Shape in, int outputs, Options o, bool has_bias, DataType type = DataType::f32) {
     constexpr bool forward = std::is_same_v<Options, ConvOptions>;
     const Plain x = whole(in, 1);
     const std::vector<float> weights = whole_numbers(size_t(outputs * in.c / o.groups * o.kernel.h * o.kernel.w), 2),
@@ -43,7 +44,8 @@ template <class Options> void expect_exact(Shape in, int outputs, Options o, boo
         else return deconv(b, input, o, weights, bias);
     };
     const Shape out = shape_after(in, describe);
-    SCOPED_TRACE(testing::Message() << in.c << " to " << outputs << " channels, window " << o.kernel.h << " x " << o.kernel.w);
+    SCOPED_TRACE(testing::Message() << in.c << " to " << outputs << " channels, window "
+                                    << o.kernel.h << " x " << o.kernel.w);
     if constexpr (forward) EXPECT_EQ(run_smaller(x, type, describe), plain_conv(x, out, o, weights, bias).data);
     else EXPECT_EQ(run_smaller(x, type, describe), plain_deconv(x, out, o, weights, bias).data);
 }
@@ -123,7 +125,8 @@ TEST_P(VulkanRecords, DifferencesAndMinimaTakeAConstantToo) {
     const std::vector<float> constant = {1, 5}, slopes = {2, 3};
     NetBuilder b;
     const Tensor x = b.input({2, 2, 1, 1}), y = b.input({1, 1, 1, 1});
-    const Tensor less = eltwise(b, {x}, Combine(difference), {.constant = constant, .act = Act::prelu, .slopes = slopes});
+    const Tensor less =
+        eltwise(b, {x}, Combine(difference), {.constant = constant, .act = Act::prelu, .slopes = slopes});
     b.output(eltwise(b, {less, y}, Combine(minimum)));
     EXPECT_EQ(OpenNet(b.finish(Backend::vulkan)).run({{0, 1, 9, 6}, {4}}), (std::vector<float>{-2, -12, 4, 1}));
 }

@@ -53,10 +53,13 @@ int record_on_vulkan(TarnNet* net, uint32_t state, uint32_t layer, VulkanPasses 
 template <class State> State state_of_passes(void (*)(const VulkanLayer&, State&));
 
 // The state's record may leave out the zeros at its end.
-template <auto passes, uint32_t id, uint32_t state_size> constexpr VulkanKernel vulkan_kernel(VulkanBuilding building = {}) {
+template <auto passes, uint32_t id, uint32_t state_size>
+constexpr VulkanKernel vulkan_kernel(VulkanBuilding building = {}) {
     using State = decltype(state_of_passes(passes));
     static_assert(sizeof(State) <= state_size);
-    constexpr VulkanPasses list = [](const VulkanLayer& layer, void* state) { passes(layer, *static_cast<State*>(state)); };
+    constexpr VulkanPasses list = [](const VulkanLayer& layer, void* state) {
+        passes(layer, *static_cast<State*>(state));
+    };
 
     VulkanKernel kernel = {{}, building};
     kernel.record = {RecordKind::kernel, id, state_size, nullptr, tarn_kernel_noop, Backend::vulkan};
@@ -74,7 +77,9 @@ template <auto passes, uint32_t id, uint32_t state_size> constexpr VulkanKernel 
         at<State>(net, state)->list(VulkanHandles(VulkanHandles::prepared));
         return tarn_ok;
     };
-    kernel.reshape = [](TarnNet* net, uint32_t state, uint32_t layer) { return record_on_vulkan(net, state, layer, list); };
+    kernel.reshape = [](TarnNet* net, uint32_t state, uint32_t layer) {
+        return record_on_vulkan(net, state, layer, list);
+    };
     kernel.run = [](TarnNet*, uint32_t, uint32_t) -> int { return tarn_ok; };
     return kernel;
 }

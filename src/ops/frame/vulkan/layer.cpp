@@ -50,9 +50,8 @@ TarnVkMemory* once(TarnTensor& constant, const TarnVkConstant& data, int groups,
 
 // It may have been uploaded for another shape.
 VulkanTensor within_its_memory(const VulkanTensor& t) {
-    require(t.memory->is_image() ? t.texels().fits(t.memory->extent)
-                                 : capped_product(t.w, t.h, t.slices(), vk_lanes, element_size(t.type)) <= t.memory->size,
-            tarn_bad_argument);
+    const uint32_t bytes = capped_product(t.w, t.h, t.slices(), vk_lanes, element_size(t.type));
+    require(t.memory->is_image() ? t.texels().fits(t.memory->extent) : bytes <= t.memory->size, tarn_bad_argument);
     return t;
 }
 
@@ -122,7 +121,8 @@ VulkanTensor VulkanLayer::vector(uint32_t i, uint32_t count, DataType wanted) co
     const Shape shape = shape_of(constant);
     const bool in_n = constant.layout == TarnLayout::plain || (constant.layout == TarnLayout::nchw && shape.c == 1);
     require(in_n || (constant.layout == TarnLayout::nchw && shape.n == 1), tarn_bad_argument);
-    require(shape.h == 1 && shape.w == 1 && shape.d == 1 && int64_t{in_n ? shape.n : shape.c} >= count, tarn_bad_argument);
+    require(shape.h == 1 && shape.w == 1 && shape.d == 1 && int64_t{in_n ? shape.n : shape.c} >= count,
+            tarn_bad_argument);
     const TarnVkConstant data = stored(net, constant, shape, constant.layout);
     VulkanTensor made = described(constant, {.c = int32_t(count)});
     made.memory = once(constant, data, 1, [&] { return tarn_vk_tensor_upload(data, 1, record); });
@@ -179,7 +179,8 @@ void VulkanLayer::pass(VulkanPipeline& pipeline, TarnVkSize& local, const Vulkan
                                      uint32_t(pass.words.all.size()), local};
     if (!pipeline.object || pipeline.object->plan != plan) {
         VulkanHandles{VulkanHandles::prepared}(pipeline);
-        pipeline.object = tarn_vk_pipeline_create(plan, pass.global, pass.type == DataType::none ? type : pass.type, record);
+        pipeline.object =
+            tarn_vk_pipeline_create(plan, pass.global, pass.type == DataType::none ? type : pass.type, record);
         require(pipeline.object != nullptr, tarn_no_backend);
     }
     pipeline.object->global = pass.global;

@@ -4,8 +4,8 @@
 //     OUTPUT(1, store)                       //                 void store(ivec3 at, ivec2 plane, Lanes value)
 //     store(at, plane, 2 * source(at, plane));
 //
-// A texel holds four channels. `at` is its column, row and slice, `plane` the tensor's own width and height; the slice of
-// item n, block of channels b and depth d is (n × C4 + b) × D + d. Constants are read like tensors: a vector is one
+// A texel holds four channels. `at` is its column, row and slice, `plane` the tensor's own width and height; the slice
+// of item n, block of channels b and depth d is (n × C4 + b) × D + d. Constants are read like tensors: a vector is one
 // pixel. Nothing here checks a place. An image may be larger than its tensor, and spare lanes may hold NaN: select them
 // away, never multiply them by 0.
 //

@@ -34,7 +34,9 @@ void adapt(Finishing& f) {
 void plan_pool(TarnNet* net) {
     each_lifetime(
         net,
-        [&](uint32_t tensor) { require(!tarn_tensor_pool_acquire(net, net->net_state, tensor_at(net, tensor)), no_memory); },
+        [&](uint32_t tensor) {
+            require(!tarn_tensor_pool_acquire(net, net->net_state, tensor_at(net, tensor)), no_memory);
+        },
         [&](uint32_t layer) {
             VulkanScratchPlan plan(net, layer);
             if (const auto plan_scratch = building(net, layer).plan_scratch) plan_scratch(plan);
