@@ -79,7 +79,7 @@ public:
         if (!host.data) return;
         const bool staged = has_channels_last(host);
         require(!staged || is_convertible(host.type), tarn_bad_argument);
-        const TensorView planar = host_as(host, TarnLayout::ncdhw, staged ? state.staging : host.data);
+        const TensorView planar = host_as(host, TarnLayout::ncdhw, staged ? +state.staging : host.data);
         const TensorView interleaved = host_as(host, TarnLayout::ndhwc, host.data);
         if (way == Way::in) {
             if (staged) copy(interleaved, planar);
@@ -106,7 +106,7 @@ private:
         std::free(state.staging);
         state.staging = bytes <= INT32_MAX ? std::calloc(size_t(bytes), 1) : nullptr;
         state.staging_capacity = state.staging ? int32_t(bytes) : 0;
-        require(state.staging, tarn_no_room);
+        require(state.staging != nullptr, tarn_no_room);
     }
 
     void choose_conversion() {
@@ -118,13 +118,13 @@ private:
 
         const char* const name = way == Way::in ? conversion_name(host.type, layer.type) : conversion_name(layer.type, host.type);
         tarn_cl_kernel_create(&state.conversion, name, layer.type);
-        require(state.conversion.kernel, tarn_no_backend);
+        require(state.conversion.kernel != nullptr, tarn_no_backend);
         const Shape most = shape_of(state.converted);
         const uint64_t planes = bounded_product({uint32_t(most.n), uint32_t(most.c), uint32_t(most.d)});
         const auto create = is_real(host.type) ? tarn_cl_mem_create_image3d : tarn_cl_mem_create_buffer;
         if (planes <= INT32_MAX)
             state.converted.device = create(host.type, uint32_t(most.w), uint32_t(most.h), uint32_t(planes), {4, 4, 1});
-        require(state.converted.device, tarn_no_room);
+        require(state.converted.device != nullptr, tarn_no_room);
         state.converted.type = host.type;
         state.converts = 1;
     }

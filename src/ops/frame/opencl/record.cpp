@@ -64,7 +64,7 @@ ClPass ClLayer::pass(TarnClKernelHandle& kernel, const std::string& name, DataTy
     case plan: return {true};
     case prepare:
         tarn_cl_kernel_create(&kernel, name.c_str(), precision);
-        require(kernel.kernel, tarn_no_backend);
+        require(kernel.kernel != nullptr, tarn_no_backend);
         return {};
     case bind:
         require(tarn_cl_kernel_is(&kernel, name), tarn_bad_argument);
