@@ -42,7 +42,8 @@ void compare(const BackEnd& back_end, const Net& net, const Value& truth, Consta
 void spoil(std::vector<std::byte>& bytes, int items, TarnLayout layout) {
     const std::optional<ImageFormat> format = image_format(layout);
     const size_t item = bytes.size() / size_t(items);
-    const size_t written = format == ImageFormat::semi_planar || format == ImageFormat::planar_420 ? item / 4 * 3 : item;
+    const bool is_420 = format == ImageFormat::semi_planar || format == ImageFormat::planar_420;
+    const size_t written = is_420 ? item / 4 * 3 : item;
     for (size_t i = 0; i < bytes.size(); ++i)
         if (i % item < written) bytes[i] ^= std::byte{0x55};
 }

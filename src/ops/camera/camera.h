@@ -34,7 +34,7 @@ enum class Wanted {
     grey,                                     // an image's luma, or that of three colour planes
 };
 
-// Colours from any YUV format but UYVY. Planes from three ordinary ones and, to the nearest only, from NV21, NV12, UYVY.
+// Colours from any YUV format but UYVY. Planes from three ordinary ones; to the nearest also from NV21, NV12, UYVY.
 struct CropOptions {
     Wanted wanted = Wanted::colours;
     Sampling sampling = Sampling::bilinear;

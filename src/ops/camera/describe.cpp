@@ -63,7 +63,8 @@ CameraImage camera_input(NetBuilder& b, TarnLayout format, Extent size, const Ca
     const std::optional<ImageFormat> kind = image_format(format);
     require(kind && size.h > 0 && size.w > 0 && size.w <= INT32_MAX / 2, tarn_bad_argument);
     const auto tensor = [&](TarnLayout layout, int channels, int rows, int bytes) {
-        return b.input({o.items, channels, rows, bytes}, {.type = DataType::u8, .layout = layout, .range = plain_bytes});
+        return b.input({o.items, channels, rows, bytes},
+                       {.type = DataType::u8, .layout = layout, .range = plain_bytes});
     };
     if (kind == ImageFormat::one_plane)
         return {format, {tensor(format, 1, size.h, format == yuyv || format == uyvy ? 2 * size.w : size.w)}};

@@ -52,7 +52,8 @@ int plain_planes(const TensorView& tensor, Storage storage, Picture& picture) {
     const int count = storage == first_plane ? 1 : storage == one_or_three_planes ? shape.c : 3;
     if (shape.c < count || (storage == three_planes && shape.c > count)) return tarn_bad_argument;
     picture = {shape.n, shape.h, shape.w, count, {}};
-    for (int c = 0; c < count; ++c) picture.components[c] = {plane_of(tensor, c), shape.w, int(element_size(tensor.type))};
+    for (int c = 0; c < count; ++c)
+        picture.components[c] = {plane_of(tensor, c), shape.w, int(element_size(tensor.type))};
     return tarn_ok;
 }
 
@@ -65,7 +66,8 @@ int in_one_tensor(const TarnTensor& tensor, Storage storage, ChromaRows chroma, 
         if (storage == semi_planar_stacked && whole.shape.c == 1) whole.shape.h = int(int64_t{whole.shape.h} * 2 / 3);
         else if (whole.shape.c < 2) return tarn_bad_argument;
         const Image image = image_in(whole, ImageFormat::semi_planar);
-        picture = with_pairs(items, image.planes[0], image.planes[1], storage == nv21 || tensor.layout == TarnLayout::nv21);
+        const bool v_first = storage == nv21 || tensor.layout == TarnLayout::nv21;
+        picture = with_pairs(items, image.planes[0], image.planes[1], v_first);
         return tarn_ok;
     }
     case i420: case yv12: case yv12_by_layout: case i422: {

@@ -92,7 +92,7 @@ void resize_linearly(const Picture& picture, const ImageWindow& window, Halving 
             const Rows rows = sink.rows(n, y);
             for (int c = 0; c < picture.count; ++c) {
                 const Component& component = picture.components[c];
-                const auto row = [&](int index) { return component.row(n, place(window.top, index, component.shift_y)); };
+                const auto row = [&](int i) { return component.row(n, place(window.top, i, component.shift_y)); };
                 blend_row(tables, c, row(down.first), row(down.second), down.weight, out.w, rows[size_t(c)]);
             }
             sink.convert(n, y, rows);
@@ -106,7 +106,8 @@ void resize_to_nearest(const Picture& picture, const ImageWindow& window, const 
     const NearestAxis down(window.top, window.height, out.h, picture.height);
     for (int c = 0; c < picture.count; ++c) {
         const Component& component = picture.components[c];
-        for (int x = 0; x < out.w; ++x) tables.left[c][x] = uint32_t(component.column(across.place(x) >> component.shift_x));
+        for (int x = 0; x < out.w; ++x)
+            tables.left[c][x] = uint32_t(component.column(across.place(x) >> component.shift_x));
     }
 
     for (int n = 0; n < picture.items; ++n)

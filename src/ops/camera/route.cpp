@@ -56,7 +56,8 @@ int check_output(const Route& route, const Picture& picture, const RowSink& sink
 }
 
 uint64_t Route::scratch(const Shape& out) const {
-    return RowSink::scratch(out) + (is_warp(geometry) ? warp_scratch(out) : is_resize(geometry) ? resize_scratch(out) : 0);
+    const uint64_t tables = is_warp(geometry) ? warp_scratch(out) : is_resize(geometry) ? resize_scratch(out) : 0;
+    return RowSink::scratch(out) + tables;
 }
 
 int Route::run(TarnNet* net, uint32_t layer, ScratchPlace place) const {

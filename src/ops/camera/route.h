@@ -1,6 +1,6 @@
 // What a camera operator does on the CPU, as a row of a table: a source, a geometry and a sink, or the way back.
 //
-//     const TarnKernelRecord kernel = camera_kernel<0x2ad, 36, Route{Storage::i420, Geometry::same_size, Sink::colours}>;
+//     const TarnKernelRecord cpu_kernel_I420_to_rgb = camera_kernel<0x2ad, 36, Route{i420, same_size, colours}>;
 #pragma once
 #include "ops/camera/sink.h"
 #include "ops/frame/layer.h"
@@ -20,7 +20,9 @@ struct Refusals {
     TarnStatus floats = tarn_unsupported, other_types = tarn_bad_argument;        // at the first input
     TarnStatus other_modes = tarn_unsupported;
 
-    int of_type(DataType type) const { return type == DataType::u8 ? tarn_ok : type == DataType::f32 ? floats : other_types; }
+    int of_type(DataType type) const {
+        return type == DataType::u8 ? tarn_ok : type == DataType::f32 ? floats : other_types;
+    }
 };
 
 // Where a layer's state says that its scratch lies.

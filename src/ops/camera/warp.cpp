@@ -84,7 +84,8 @@ void Places::find_samples(const Component& c) const {
 }
 
 void blend_row(const Places p, const uint8_t* plane, uint8_t* __restrict to) {
-    for (int x = 0; x < p.width; ++x) p.quads[x] = quad_at(plane + p.top[x], plane + p.bottom[x], p.left[x], p.right[x]);
+    for (int x = 0; x < p.width; ++x)
+        p.quads[x] = quad_at(plane + p.top[x], plane + p.bottom[x], p.left[x], p.right[x]);
     for (int x = 0; x < p.width; ++x)
         to[x] = blend<place_bits>(p.quads[x], int32_t(p.xs[x] & fraction_mask), int32_t(p.ys[x] & fraction_mask));
 }
@@ -103,7 +104,8 @@ template <class T, auto bilinear> void round_row(const Places p, const uint8_t* 
     T* const to = reinterpret_cast<T*>(row);
     for (int x = 0; x < p.width; ++x)
         to[x] = bilinear(sample(p.top[x] + p.left[x]), sample(p.top[x] + p.right[x]), sample(p.bottom[x] + p.left[x]),
-                         sample(p.bottom[x] + p.right[x]), p.xs[x] & fraction_mask, p.ys[x] & fraction_mask, place_bits);
+                         sample(p.bottom[x] + p.right[x]), p.xs[x] & fraction_mask, p.ys[x] & fraction_mask,
+                         place_bits);
 }
 
 using RowSampler = void (*)(Places, const uint8_t* plane, uint8_t* row);

@@ -36,7 +36,8 @@ std::vector<Frame::Part> Frame::packed(Form form) const {
     };
     if (format == yuyv || format == uyvy)
         return {part(format, s.h, 2 * s.w, [&](int n, int, int y, int byte) {
-            return byte % 2 == (format == uyvy) ? planes(n, 0, y, byte / 2) : chroma(n, byte % 4 < 2 ? u : v, y, byte / 4);
+            const bool is_luma = byte % 2 == (format == uyvy);
+            return is_luma ? planes(n, 0, y, byte / 2) : chroma(n, byte % 4 < 2 ? u : v, y, byte / 4);
         })};
 
     std::vector<Part> parts = {part(y_plane, s.h, s.w, [&](int n, int, int y, int x) { return planes(n, 0, y, x); })};
@@ -59,7 +60,8 @@ Plain Frame::seen() const {
     const auto odd_one = [](int i, int count) { return std::max(0, std::min(i / 2, count / 2 - 1) * 2 + 1); };
     const Shape& s = planes.shape;
     return Plain(s).fill([&](int n, int c, int y, int x) {
-        return c == 0 || format == nchw ? planes(n, c, y, x) : planes(n, c, is_420(format) ? odd_one(y, s.h) : y, odd_one(x, s.w));
+        if (c == 0 || format == nchw) return planes(n, c, y, x);
+        return planes(n, c, is_420(format) ? odd_one(y, s.h) : y, odd_one(x, s.w));
     });
 }
 

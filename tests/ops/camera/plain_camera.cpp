@@ -10,7 +10,8 @@ float byte_of_q16(double sum) { return float(std::clamp(std::floor(sum / 65536),
 
 // Of a place that may lie anywhere.
 double sample(const Plain& planes, int n, int c, int64_t y, int64_t x) {
-    return planes(n, c, int(std::clamp<int64_t>(y, 0, planes.shape.h - 1)), int(std::clamp<int64_t>(x, 0, planes.shape.w - 1)));
+    return planes(n, c, int(std::clamp<int64_t>(y, 0, planes.shape.h - 1)),
+                  int(std::clamp<int64_t>(x, 0, planes.shape.w - 1)));
 }
 
 // Two places along an axis, and how near the second.
@@ -37,8 +38,9 @@ Span resize_span(int i, int64_t origin, int window, int out, Sampling sampling, 
         return {place, place, 0};
     }
     const float place = std::fma(float(i) + 0.5f, scale, -0.5f), low = std::floor(place);
-    const auto from_origin = [&](int64_t index) { return halves_apart ? (origin & ~1) + (index & ~1) : origin + index; };
-    return {from_origin(std::max<int64_t>(int64_t(low), 0)), from_origin(std::min<int64_t>(int64_t(low) + 1, window - 1)),
+    const auto from_origin = [&](int64_t i) { return halves_apart ? (origin & ~1) + (i & ~1) : origin + i; };
+    return {from_origin(std::max<int64_t>(int64_t(low), 0)),
+            from_origin(std::min<int64_t>(int64_t(low) + 1, window - 1)),
             std::floor(double(place - low) * 0x1p22) / 0x1p22};
 }
 
@@ -50,7 +52,8 @@ std::pair<Span, Span> warp_spans(const TurnedWindow& w, Extent size, int y, int 
     const int64_t x0 = fix(float(w.source_x) - std::fma(s * sy, float(w.centre_y), c * sx * float(w.centre_x))),
                   y0 = fix(float(w.source_y) - std::fma(c * sy, float(w.centre_y), s * sx * -float(w.centre_x)));
     const auto span = [](int32_t place) { return Span{place >> 16, (place >> 16) + 1, (place & 0xffff) / 65536.0}; };
-    return {span(int32_t(y0 + y * fix(c * sy) - x * fix(s * sx))), span(int32_t(x0 + y * fix(s * sy) + x * fix(c * sx)))};
+    return {span(int32_t(y0 + y * fix(c * sy) - x * fix(s * sx))),
+            span(int32_t(x0 + y * fix(s * sy) + x * fix(c * sx)))};
 }
 }
 
@@ -65,8 +68,10 @@ Plain plain_colours(const Plain& yuv, ChannelOrder order, DataType type) {
 }
 
 Plain plain_yuv(const Plain& colours, ChannelOrder order, DataType type) {
-    constexpr double whole[3][4] = {{32768, 19595, 38470, 7471}, {8421376, -11056, -21712, 32768}, {8421376, 32768, -27440, -5328}};
-    constexpr float real[3][4] = {{0, 0.299f, 0.587f, 0.114f}, {128, -0.1687f, -0.3313f, 0.5f}, {128, 0.5f, -0.4187f, -0.0813f}};
+    constexpr double whole[3][4] = {
+        {32768, 19595, 38470, 7471}, {8421376, -11056, -21712, 32768}, {8421376, 32768, -27440, -5328}};
+    constexpr float real[3][4] = {
+        {0, 0.299f, 0.587f, 0.114f}, {128, -0.1687f, -0.3313f, 0.5f}, {128, 0.5f, -0.4187f, -0.0813f}};
     return Plain(colours.shape).fill([&](int n, int c, int y, int x) {
         double whole_sum = whole[c][0];
         float real_sum = real[c][0];
@@ -83,9 +88,9 @@ Plain plain_resize(const Frame& frame, ImageWindow window, Extent size, const Cr
     const Plain source = frame.seen();
     const Plain planes = Plain({source.shape.n, 3, size.h, size.w}).fill([&](int n, int c, int y, int x) {
         const bool apart = c > 0 && frame.format != nchw && frame.format != yuyv;
-        return interpolated(source, n, c,
-                            resize_span(y, window.top, window.height, size.h, o.sampling, apart && frame.format != i422),
-                            resize_span(x, window.left, window.width, size.w, o.sampling, apart), true);
+        const Span row = resize_span(y, window.top, window.height, size.h, o.sampling, apart && frame.format != i422),
+                   column = resize_span(x, window.left, window.width, size.w, o.sampling, apart);
+        return interpolated(source, n, c, row, column, true);
     });
     return o.wanted == Wanted::colours ? plain_colours(planes, o.order) : planes;
 }

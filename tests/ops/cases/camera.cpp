@@ -44,7 +44,8 @@ Value exactly(Net& n, Tensor y, Plain truth) {
 Case same_size(Source source, ChannelOrder order, DataType type = DataType::u8) {
     return {name_of(source, type == DataType::u8 ? "to colours" : "to floats", order), {DataType::u8}, [=](Net& n) {
         const Frame frame = source.frame();
-        return exactly(n, to_colours(n.b, frame.feed(n, source.form), order, type), plain_colours(frame.seen(), order, type));
+        return exactly(n, to_colours(n.b, frame.feed(n, source.form), order, type),
+                       plain_colours(frame.seen(), order, type));
     }};
 }
 
@@ -55,7 +56,8 @@ Case way_back(Source target, ChannelOrder order) {
         if (target.type == DataType::f32)
             for (float& value : colours.planes.data) value = value * 1.37f - 45;          // beyond both ends
         const Frame truth = {target.format, plain_yuv(colours.planes, order, target.type)};
-        return exactly(n, to_yuv(n.b, colours.feed(n).tensors[0], target.format, order).tensors[0], truth.packed()[0].values);
+        const CameraImage image = to_yuv(n.b, colours.feed(n).tensors[0], target.format, order);
+        return exactly(n, image.tensors[0], truth.packed()[0].values);
     }};
 }
 
@@ -98,7 +100,8 @@ Case warped(Source source, Wanted wanted, ChannelOrder order = rgb) {
         const Frame frame = source.frame();
         const CameraImage image = frame.feed(n, source.form);
         const auto result = [&](const TurnedWindow& window) {
-            return exactly(n, warp(n.b, image, window, size, wanted, order), plain_warp(frame, window, size, wanted, order));
+            return exactly(n, warp(n.b, image, window, size, wanted, order),
+                           plain_warp(frame, window, size, wanted, order));
         };
         for (const TurnedWindow& window : std::span(windows).subspan(1)) n.also_check(result(window));
         return result(windows[0]);
