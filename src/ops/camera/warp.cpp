@@ -56,7 +56,7 @@ void Places::find(Mapping mapping, int y, const Picture& picture) const {
     uint8_t* __restrict const mask = inside;
     for (int x = 0, count = width; x < count; ++x) {
         const uint32_t column = mapping.x.at(y, x), row = mapping.y.at(y, x);
-        const uint32_t kept = (column < end_x) & (row < end_y) ? UINT32_MAX : 0;
+        const uint32_t kept = column < end_x && row < end_y ? UINT32_MAX : 0;
         columns[x] = column & kept;
         rows[x] = row & kept;
         mask[x] = uint8_t(kept);
