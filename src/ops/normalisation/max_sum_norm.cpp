@@ -19,7 +19,7 @@ static_assert(sizeof(MaxSumNormLayer) == 76);
 
 void normalise(float threshold, float epsilon, Slices<float> x, Slices<float> y, int places) {
     float divisors[block_places];
-    const auto larger_or_nan = [](Lanes most, Lanes v) { return (v > most) | (v != v) ? v : most; };
+    const auto larger_or_nan = [](Lanes most, Lanes v) { return ((v > most) | (v != v)) ? v : most; };
     fold_slices(x, places, lowest_of<float>, larger_or_nan, divisors);
     const auto unless_small = [=](Lanes v, Lanes largest) {
         const Lanes share = v / (largest + epsilon);
