@@ -91,10 +91,11 @@ const TarnNetStateRecord tarn_cl_net_state = {
     .finish = tarn_cl_net_state_release,
 };
 
+uint32_t tarn_cl_pool_size(TarnNet* net) { return net->net_state ? state_at(net, net->net_state).pool.size : 0; }
+
 GpuMemory* tarn_tensor_backend_mem(TarnNet* net, int32_t buffer) {
-    if (!net->net_state) return nullptr;
-    const std::span<Word> pool = entries(net, state_at(net, net->net_state).pool);
-    return uint32_t(buffer) < pool.size() ? tarn_cl_tensor_memory(scratch_at(net, pool[uint32_t(buffer)])) : nullptr;
+    if (uint32_t(buffer) >= tarn_cl_pool_size(net)) return nullptr;
+    return tarn_cl_tensor_memory(scratch_at(net, entries(net, state_at(net, net->net_state).pool)[uint32_t(buffer)]));
 }
 
 // The smallest free buffer that is large enough; else the largest one grows.

@@ -33,6 +33,7 @@ static_assert(sizeof(TarnClNetState) == 28 && sizeof(TarnClScratch) == 120);
 
 extern const TarnNetStateRecord tarn_cl_net_state;
 
+uint32_t tarn_cl_pool_size(TarnNet* net);
 // The memory of a buffer of the pool; null for −1, and for any other that isn't there.
 GpuMemory* tarn_tensor_backend_mem(TarnNet* net, int32_t buffer);
 

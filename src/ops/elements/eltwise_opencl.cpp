@@ -17,12 +17,12 @@ struct ClEltwiseState {
     Word tag;
     TarnClKernelSlot steps[most_steps];
     TarnTensor results[most_steps - 1];        // of all steps but the last
-    Word buffers[most_steps - 1];
+    ClBufferNumber buffers[most_steps - 1];
     Broadcast broadcasts[most_steps];
     ClActivation activation;
     uint8_t reserved[124];
 
-    void each_part(auto& visit) { visit(steps), visit(results); }
+    void each_part(auto& visit) { visit(steps), visit(results), visit(buffers); }
 };
 #pragma pack(pop)
 static_assert(sizeof(ClEltwiseState) == 1364 && offsetof(ClEltwiseState, activation) == 1232);
@@ -93,7 +93,6 @@ void passes(ClLayer& l) {
 void describe(Finishing& f) {
     ClEltwiseState& state = f.state<ClEltwiseState>();
     Shape so_far = shape_of(f.in());
-    std::ranges::fill(state.buffers, no_buffer);
     for (uint32_t i = 0; i < step_count(f.net, f.layer); ++i) {
         const Shape next = shape_of(f.in(i + 1));
         state.broadcasts[i] = same_planes(so_far, next) && so_far.n == next.n ? Broadcast::matrix

@@ -14,7 +14,7 @@ typedef struct {
 #define NEUTRAL (LARGEST ? -FLT_MAX : 0.0f)
 
 INLINE int4 counted(int4 start, int window, int size, int before, int after) {
-    return max(min(start + window, size + after) - max(start, -before), 1);
+    return max(min(start + window, (int4)(size + after)) - max(start, (int4)-before), (int4)1);
 }
 
 kernel void ENTRY(global const Stored* source, global Stored* out, Sizes s) {

@@ -17,8 +17,8 @@ typedef struct {
 INLINE Between between(int4 outputs, float scale, int size, int half_pixel) {
     const float4 own = convert_float4(outputs);
     const float4 at = half_pixel ? fma(own + 0.5f, (float4)scale, (float4)-0.5f) : own * scale, low = floor(at);
-    const int4 first = convert_int4_sat(low);
-    const Between result = {clamp(first, 0, size - 1), clamp(first, -1, size - 2) + 1, at - low};
+    const int4 first = convert_int4_sat(low), last = size - 1;
+    const Between result = {clamp(first, (int4)0, last), clamp(first, (int4)-1, last - 1) + 1, at - low};
     return result;
 }
 

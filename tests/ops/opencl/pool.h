@@ -22,3 +22,7 @@ inline void fill_pool_with_nan(TarnNet* net) {
         EXPECT_EQ(tarn_cl_mem_write({1, size}, std::vector<uint8_t>(size, 0xff).data(), one_row, buffer, one_row), 0);
     }
 }
+
+inline Word& state_word(TarnNet& net, size_t inner_layer, uint32_t place) {
+    return *at<Word>(&net, at<TarnLayer>(&net, entries(&net, net.layers)[inner_layer])->state + place);
+}

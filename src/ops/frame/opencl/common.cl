@@ -51,12 +51,14 @@ INLINE int offset_of(Place at, int depth, int channels, int pitch, int plane) {
 
 INLINE void put4(float4 values, float* to) { to[0] = values.x, to[1] = values.y, to[2] = values.z, to[3] = values.w; }
 
-// The functions on runs want a count that the compiler knows.
+// The functions on runs want a count that the compiler knows. Their indices do without min(), which some compilers see
+// through too late to keep a run in registers.
+#define AT_MOST(a, b) ((a) < (b) ? (a) : (b))
 
 // Exactly these elements, in fours where there are as many: a single half is slow to load.
 INLINE void load_run(float* to, global const Stored* from, int count) {
     if (HALVES && count >= 4) {
-        UNROLLED for (int i = 0; i < count; i += 4) put4(load4(from + min(i, count - 4)), to + min(i, count - 4));
+        UNROLLED for (int i = 0; i < count; i += 4) put4(load4(from + AT_MOST(i, count - 4)), to + AT_MOST(i, count - 4));
     } else {
         UNROLLED for (int i = 0; i < count; ++i) to[i] = load1(from + i);
     }
@@ -78,7 +80,8 @@ INLINE void load_bordered(float* to, global const Stored* row, int x, int width,
 
 // Every step-th of a run, for so many lanes; the others repeat the last.
 INLINE float4 every(const float* run, int step, int lanes) {
-    return (float4)(run[0], run[min(1, lanes - 1) * step], run[min(2, lanes - 1) * step], run[min(3, lanes - 1) * step]);
+    return (float4)(run[0], run[AT_MOST(1, lanes - 1) * step], run[AT_MOST(2, lanes - 1) * step],
+                    run[AT_MOST(3, lanes - 1) * step]);
 }
 
 INLINE void store_lanes(float4 values, global Stored* to, int lanes) {

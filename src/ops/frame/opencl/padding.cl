@@ -13,8 +13,9 @@ typedef struct {
 
 // The sample that stands for number i.
 INLINE int sample_for(int i, int size) {
-    if (BORDER == CONSTANT || BORDER == REMOVE || (i >= 0 && i < size)) return i;
-    if (BORDER == REPLICATE || size == 1) return clamp(i, 0, size - 1);
+    if (i >= 0 && i < size) return i;
+    if (BORDER == CONSTANT) return -1;
+    if (size == 1 || BORDER == REPLICATE) return clamp(i, 0, size - 1);
     const int period = BORDER == REFLECT ? 2 * size - 2 : 2 * size, turned = (i % period + period) % period;
     return turned < size ? turned : BORDER == REFLECT ? period - turned : period - 1 - turned;
 }

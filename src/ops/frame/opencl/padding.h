@@ -13,10 +13,10 @@ namespace ops {
 struct ClSidePass {
     TarnClKernelSlot kernel;
     TarnTensor temporary;
-    Word buffer = no_buffer;
+    ClBufferNumber buffer;
     uint32_t enabled;
 
-    void each_part(auto& visit) { visit(kernel), visit(temporary); }
+    void each_part(auto& visit) { visit(kernel), visit(temporary), visit(buffer); }
 };
 #pragma pack(pop)
 static_assert(sizeof(ClSidePass) == 192);

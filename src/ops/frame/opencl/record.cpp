@@ -120,12 +120,12 @@ ClTensor ClLayer::out_like(const Shape& shape) const {
     return result;
 }
 
-ClTensor ClLayer::temporary(TarnTensor& record, Word& buffer, const Shape& shape, DataType of) {
+ClTensor ClLayer::temporary(TarnTensor& record, ClBufferNumber& buffer, const Shape& shape, DataType of) {
     record.type = of == DataType::none ? type : of;
     write_shape(shape, record.dims);
     set_extents(record, shape);
-    if (step == plan) buffer = temporaries.emplace_back(pool->acquire(record));
-    else record.device = tarn_tensor_backend_mem(net, int32_t(buffer));
+    if (step == plan) buffer.value = int32_t(temporaries.emplace_back(pool->acquire(record)));
+    else record.device = tarn_tensor_backend_mem(net, buffer.value);
     return own(record);
 }
 
@@ -198,6 +198,10 @@ void ClEmptying::operator()(TarnClKernelHandle& kernel) const {
 void ClEmptying::operator()(ClOwnTensor& tensor) const {
     if (releases) tarn_cl_mem_destroy(tarn_cl_tensor_memory(tensor));
     tensor.device = nullptr;
+}
+
+void ClEmptying::operator()(const ClBufferNumber& buffer) const {
+    require(releases || buffer.value == buffer.none || uint32_t(buffer.value) < tarn_cl_pool_size(net), tarn_mismatch);
 }
 
 void store_vector(Finishing& f, size_t i, bool present) {

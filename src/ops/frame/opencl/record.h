@@ -74,6 +74,8 @@ public:
     TarnClKernelHandle* kernel = nullptr;              // null while the pool is planned
 };
 
+struct ClBufferNumber;
+
 // A layer while its passes are listed. All that doesn't fit throws its Fault.
 class ClLayer {
 public:
@@ -101,7 +103,7 @@ public:
     ClTensor out(size_t i = 0, DataType of = DataType::none) const;
     ClTensor out_like(const Shape& shape) const;       // the first, which has to have that shape
     // Lives in a buffer of the pool while the layer runs. Its record and the buffer's number lie in the state.
-    ClTensor temporary(TarnTensor& record, Word& buffer, const Shape& shape, DataType of = DataType::none);
+    ClTensor temporary(TarnTensor& record, ClBufferNumber& buffer, const Shape& shape, DataType of = DataType::none);
     ClTensor own(const TarnTensor& record) const { return placed(record, record.type, tarn_no_room); }    // has its memory
 
     // Constants. Element c of a vector lies at c · plane; row i of output o of weights at o · plane + i · pitch.
@@ -131,7 +133,7 @@ std::string kernel_name(const char* format, ...) __attribute__((format(printf, 1
 // A tensor's record with the extents that the shape needs.
 void set_extents(TarnTensor& tensor, const Shape& shape);
 
-// What states are made of. Each state lists the kernels and tensors that it holds in each_part().
+// What states are made of. Each state lists the kernels, tensors and buffer numbers that it holds in each_part().
 #pragma pack(push, 1)
 struct ClOneKernel {
     Word tag;
@@ -143,6 +145,10 @@ template <size_t bytes> struct ClState : ClOneKernel {         // and nothing el
     uint8_t reserved[bytes - sizeof(ClOneKernel)];
 };
 struct ClOwnTensor : TarnTensor {};            // its memory is made by the record, and destroyed by the frame
+struct ClBufferNumber {                        // in the pool
+    static constexpr int32_t none = -1;
+    int32_t value = none;
+};
 struct ClActivation {
     uint32_t code = 0;                         // Act; 1 and 2 keep values within 0 … bound
     float bound = FLT_MAX;
@@ -150,17 +156,18 @@ struct ClActivation {
     static ClActivation of(uint32_t code) { return {code, Act(code) == Act::relu6 ? 6 : FLT_MAX}; }
 };
 #pragma pack(pop)
-constexpr uint32_t no_buffer = UINT32_MAX;
 
 // Empties the parts of a state. What a stored state points to is forgotten; what a prepared one holds, released.
 struct ClEmptying {
     void operator()(TarnClKernelHandle& kernel) const;
     void operator()(TarnTensor& temporary) const { temporary.device = nullptr; }
     void operator()(ClOwnTensor& tensor) const;
+    void operator()(const ClBufferNumber& buffer) const;       // a stored one has to be in the pool
     template <class Part, size_t count> void operator()(Part (&parts)[count]) const {
         for (Part& part : parts) (*this)(part);
     }
     bool releases;
+    TarnNet* net = nullptr;
 };
 
 struct ClRecord : TarnKernelRecord {
@@ -175,7 +182,7 @@ void store_vector(Finishing& f, size_t i, bool present);
 int list_passes(ClLayer::Step step, TarnNet* net, uint32_t layer, ClPoolPlan* pool = nullptr);
 
 template <class State, bool releases> void empty_state(TarnNet* net, uint32_t state) {
-    const ClEmptying emptying = {releases};
+    const ClEmptying emptying = {releases, net};
     at<State>(net, state)->each_part(emptying);
 }
 
