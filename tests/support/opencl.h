@@ -24,8 +24,8 @@ constexpr bool opencl_expected = true;
 namespace test_opencl {
 int objects();                 // contexts, queues, programs, kernels, memory, mappings and events that are still held
 
-// The n-th call from now on fails, once; 0: none. Returns how many calls there were since the last time. A release or
-// an unmapping that fails has still been done.
+// The n-th call from now on fails, once; 0: none. Returns how many calls there were since the last time. A release that
+// fails has still been done; a mapping whose end fails lasts until the next try, or until its memory goes.
 int fail_call(int n);
 
 // While it lives, the device reports these texts in place of its own.

@@ -17,6 +17,7 @@ namespace {
 constexpr cl_int failure = CL_OUT_OF_RESOURCES;
 
 std::atomic<int> held, calls, failing_call;
+std::atomic<cl_mem> left_mapped;               // by an unmapping that was made to fail
 std::optional<test_opencl::Disguise::Texts> disguise;
 std::vector<int64_t> latest_context, latest_queue;
 
@@ -187,7 +188,10 @@ cl_mem clCreateImage(cl_context context, cl_mem_flags flags, const cl_image_form
     alone.image_row_pitch = 0;
     return make(REAL(clCreateImage), error, context, flags, format, &alone, host);
 }
-cl_int clReleaseMemObject(cl_mem memory) { return let_go(REAL(clReleaseMemObject), memory); }
+cl_int clReleaseMemObject(cl_mem memory) {
+    if (memory == left_mapped) left_mapped = nullptr, --held;
+    return let_go(REAL(clReleaseMemObject), memory);
+}
 cl_int clEnqueueWriteBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size, const void* from,
                             cl_uint count, const cl_event* after, cl_event* event) {
     return with_event(event, pass(REAL(clEnqueueWriteBuffer), queue, buffer, wait, offset, size, from, count, after, event));
@@ -208,7 +212,10 @@ void* clEnqueueMapImage(cl_command_queue queue, cl_mem image, cl_bool wait, cl_m
 }
 cl_int clEnqueueUnmapMemObject(cl_command_queue queue, cl_mem memory, void* mapped, cl_uint count, const cl_event* after,
                                cl_event* event) {
-    return let_go(REAL(clEnqueueUnmapMemObject), queue, memory, mapped, count, after, event);
+    const cl_int error = pass(REAL(clEnqueueUnmapMemObject), queue, memory, mapped, count, after, event);
+    if (error || memory == left_mapped) left_mapped = error ? memory : nullptr;
+    if (!error) --held;
+    return with_event(event, error);
 }
 
 // Shared virtual memory.
