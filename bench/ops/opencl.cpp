@@ -35,8 +35,9 @@ double peak_rate() {
     const cl_mem out = tarn_clCreateBuffer(tarn_cl_get_context(), CL_MEM_WRITE_ONLY, 16 * items, nullptr, nullptr);
     const float factor = 0.5f;
     check(!tarn_clSetKernelArg(kernel, 0, sizeof out, &out) && !tarn_clSetKernelArg(kernel, 1, sizeof factor, &factor));
+    const cl_command_queue queue = tarn_cl_get_queue();
     const double time = fastest([&] {
-        check(!tarn_clEnqueueNDRangeKernel(tarn_cl_get_queue(), kernel, 1, nullptr, &items, nullptr, 0, nullptr, nullptr));
+        check(!tarn_clEnqueueNDRangeKernel(queue, kernel, 1, nullptr, &items, nullptr, 0, nullptr, nullptr));
         check(!tarn_cl_finish());
     }, turns);
     tarn_clReleaseMemObject(out), tarn_clReleaseKernel(kernel), tarn_clReleaseProgram(program);
@@ -44,7 +45,8 @@ double peak_rate() {
 }
 
 // Of a net of one layer, with its pass for the border. After a first run it has no buffers of a caller's.
-template <class Options> double rate(const char* name, DataType type, const Options& o, double other, const char* other_name) {
+template <class Options>
+double rate(const char* name, DataType type, const Options& o, double other, const char* other_name) {
     constexpr bool spreads = std::is_same_v<Options, DeconvOptions>;
     const std::vector<float> weights(size_t(shape.c * shape.c * o.kernel.h * o.kernel.w), 0.01f);
     NetBuilder b(type);
@@ -75,7 +77,8 @@ int main() {
     using enum TarnDataType;
     const ConvOptions three = {.kernel = 3, .pad = 1}, halving = {.kernel = 3, .stride = 2, .pad = 1};
     const DeconvOptions doubling = {.kernel = 3, .stride = 2, .pad = {0, 0, 1, 1}};
-    const double peak = peak_rate(), single = rate("3 x 3, 32 to 32 channels at 272 x 272", f32, three, peak, "eight chains");
+    const double peak = peak_rate();
+    const double single = rate("3 x 3, 32 to 32 channels at 272 x 272", f32, three, peak, "eight chains");
     rate("1 x 1", f32, ConvOptions{}, peak, "eight chains");
     const double half = rate("3 x 3 in half", f16, three, single, "3 x 3");
     rate("1 x 1 in half", f16, ConvOptions{}, half, "3 x 3 in half");

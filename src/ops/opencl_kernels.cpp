@@ -68,7 +68,8 @@ constexpr Source softmax = {
 #include "ops/normalisation/softmax.cl.inc"
 };
 
-// A source learns more from the name: "_k3x5_s2x2_d1x1_p0x1x0x1" defines KERNEL_H and KERNEL_W, STRIDE_, DILATION_ and PAD_.
+// A source learns more from the name: "_k3x5_s2x2_d1x1_p0x1x0x1" defines KERNEL_H as 3 and KERNEL_W as 5, and likewise
+// STRIDE_, DILATION_ and PAD_.
 struct Row {
     const char* name;
     const Source& source;
@@ -232,7 +233,8 @@ std::string window_defines(const std::string& piece) {
     const size_t kind = letters.find(piece[0]);
     if (kind == letters.npos || piece.size() < 2 || piece.find_first_not_of("0123456789x", 1) != piece.npos) return "";
     const std::vector<std::string> numbers = split(piece.substr(1), 'x');
-    const char* const* const names = piece[0] != 'p' ? std::end(axes) - numbers.size() : numbers.size() == 4 ? sides : corner;
+    const char* const* names = std::end(axes) - std::min(numbers.size(), std::size(axes));
+    if (piece[0] == 'p') names = numbers.size() == 4 ? sides : corner;
     std::string text;
     for (size_t i = 0; i < numbers.size(); ++i) text += define(kinds[kind] + std::string(names[i]), numbers[i]);
     return text;

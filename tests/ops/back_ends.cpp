@@ -8,7 +8,8 @@ using namespace ops;
 
 namespace {
 BackEnd on_opencl() {
-    BackEnd row = {"opencl", Backend::opencl, {}, 1e-4f, 2e-3f, [](const Operator& op, DataType) { return op.opencl[0] != nullptr; }};
+    const auto has_kernel = [](const Operator& op, DataType) { return op.opencl[0] != nullptr; };
+    BackEnd row = {"opencl", Backend::opencl, {}, 1e-4f, 2e-3f, has_kernel};
     if (opencl_expected) row.types = {DataType::f32, DataType::f16};
     row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<ClReference>(); };     // keeps the programs
     // Oclgrind doesn't see reads past a part of a buffer.

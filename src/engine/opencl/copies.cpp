@@ -15,15 +15,16 @@ bool is_one_run(const ClCopyShape& shape, const ClPitches& host, const ClPitches
            host.block == device.block;
 }
 
-// Maps the memory around `copy`, which gets its first byte, if the shape lies within it. An image has pitches of its own.
+// Maps the memory around `copy`, which gets its first byte, if the shape lies within it. Images have their own pitches.
 template <class Copy> int while_mapped(GpuMemory& memory, const ClCopyShape& shape, ClPitches& device, Copy&& copy) {
     std::byte* const start = static_cast<std::byte*>(memory.map());
     if (!start) return -1;
     if (dynamic_cast<GpuImage*>(&memory))
         device = {memory.row_pitch(), memory.plane_pitch(), uint64_t{memory.plane_pitch()} * shape.planes};
-    const bool fits = shape.row_length <= device.row && bounded_product({shape.rows, device.row}) <= device.plane &&
-                      bounded_product({shape.planes, device.plane}) <= device.block &&
-                      bounded_product({shape.items, shape.blocks, device.block, shape.element_size}) <= memory.byte_size();
+    const bool fits =
+        shape.row_length <= device.row && bounded_product({shape.rows, device.row}) <= device.plane &&
+        bounded_product({shape.planes, device.plane}) <= device.block &&
+        bounded_product({shape.items, shape.blocks, device.block, shape.element_size}) <= memory.byte_size();
     if (fits) copy(start);
     return memory.unmap() && fits ? 0 : -1;
 }
@@ -80,7 +81,8 @@ int each_yuv_row(const ClCopyShape& shape, const ClPitches& host, GpuMemory& mem
         for (uint64_t item = 0; item < shape.items; ++item) {
             std::byte* const first = start + item * device.block * size;
             for (uint64_t y = 0; y < shape.rows; ++y)
-                copy((item * frame + y * shape.row_length) * size, first + y * device.row * size, shape.row_length * size);
+                copy((item * frame + y * shape.row_length) * size, first + y * device.row * size,
+                     shape.row_length * size);
             for (uint64_t y = 0; y < chroma_rows; ++y)
                 copy((item * frame + luma + y * chroma_length) * size, first + (device.plane + y * device.row) * size,
                      chroma_length * size);
@@ -89,7 +91,8 @@ int each_yuv_row(const ClCopyShape& shape, const ClPitches& host, GpuMemory& mem
 }
 }
 
-int tarn_cl_mem_write(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to, ClPitches device) {
+int tarn_cl_mem_write(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to,
+                      ClPitches device) {
     if (!from || !to) return -1;
     if (is_one_run(shape, host, device)) return to->write(from, shape, host) ? 0 : -1;
     const size_t size = shape.element_size;
@@ -104,13 +107,15 @@ int tarn_cl_mem_read(const ClCopyShape& shape, GpuMemory* from, ClPitches device
     const size_t size = shape.element_size;
     return while_mapped(*from, shape, device, [&](const std::byte* start) {
         each_row(shape, host, device, [&](uint64_t on_host, uint64_t on_device) {
-            std::memcpy(static_cast<std::byte*>(to) + on_host * size, start + on_device * size, shape.row_length * size);
+            std::memcpy(static_cast<std::byte*>(to) + on_host * size, start + on_device * size,
+                        shape.row_length * size);
         });
     });
 }
 
-int tarn_cl_mem_write_dequant_fp16(const ClCopyShape& shape, const void* from, TarnDataType from_type, const ClPitches& host,
-                                   GpuMemory* to, TarnDataType to_type, ClPitches device, int32_t zero_point, float scale) {
+int tarn_cl_mem_write_dequant_fp16(const ClCopyShape& shape, const void* from, TarnDataType from_type,
+                                   const ClPitches& host, GpuMemory* to, TarnDataType to_type, ClPitches device,
+                                   int32_t zero_point, float scale) {
     if (!from || !to || to_type != TarnDataType::f16) return -1;
     if (from_type != TarnDataType::u8 && from_type != TarnDataType::i32) return -1;
     const auto convert = from_type == TarnDataType::u8 ? dequantise_row<uint8_t> : dequantise_row<int32_t>;
@@ -130,7 +135,8 @@ int tarn_cl_mem_write_yuv420sp(const ClCopyShape& shape, const void* from, const
     });
 }
 
-int tarn_cl_mem_read_yuv420sp(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to, const ClPitches& host) {
+int tarn_cl_mem_read_yuv420sp(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to,
+                              const ClPitches& host) {
     if (!from || !to) return -1;
     return each_yuv_row(shape, host, *from, device, [&](uint64_t on_host, const std::byte* row, size_t length) {
         std::memcpy(static_cast<std::byte*>(to) + on_host, row, length);

@@ -77,7 +77,8 @@ StoredConstant stored(const TarnNet* net, const TarnTensor& tensor) {
     const uint64_t rows = has_planes ? dim(dim_h) : dim(dim_c);
     const uint64_t blocks = has_planes ? bounded_product({dim(dim_c), dim(dim_d), dim(dim_n)}) : dim(dim_n);
     const uint64_t row = has_planes ? tensor.extent[0] : rounded(length, tensor.extent[0]);
-    const uint64_t plane = has_planes ? row * tensor.extent[1] : rounded(bounded_product({row, rows}), tensor.extent[1]);
+    const uint64_t plane =
+        has_planes ? row * tensor.extent[1] : rounded(bounded_product({row, rows}), tensor.extent[1]);
     const uint64_t bytes = bounded_product({element_size(tensor.type), blocks, plane});
     if (!bytes || row < length || plane < bounded_product({row, rows})) return {};
     if (tensor.data < first_data || tensor.data - 8 + bytes > net->weights_size) return {};
@@ -113,7 +114,8 @@ bool find_in_weights(GpuMemory* weights, TarnTensor& tensor, const StoredConstan
 
 GpuMemory* create_own(const TarnTensor& tensor, const StoredConstant& host) {
     const ClCopyShape& shape = host.shape;
-    if (host.has_planes) return tarn_cl_mem_create_image3d(tensor.type, shape.row_length, shape.rows, shape.blocks, {4, 4, 1});
+    if (host.has_planes)
+        return tarn_cl_mem_create_image3d(tensor.type, shape.row_length, shape.rows, shape.blocks, {4, 4, 1});
     return tarn_cl_mem_create_for_layout(tensor.layout, tensor.type, shape.row_length, shape.rows, shape.blocks);
 }
 
@@ -201,9 +203,10 @@ int tarn_cl_tensors_to_fp16(TarnNet* net, TarnIndexList* constants) {
         if (tensor.type != TarnDataType::u8 && tensor.type != TarnDataType::i32) continue;
         release_memory(tensor);
         const auto [data, shape, pitches, has_planes] = stored(net, tensor);
-        tensor.device = tarn_cl_mem_create_for_layout(tensor.layout, TarnDataType::f16, shape.row_length, shape.rows, shape.blocks);
-        if (tarn_cl_mem_write_dequant_fp16(shape, data, tensor.type, pitches, tarn_cl_tensor_memory(tensor), TarnDataType::f16,
-                                           device_pitches(tensor), tensor.zero_point, tensor.scale))
+        tensor.device =
+            tarn_cl_mem_create_for_layout(tensor.layout, TarnDataType::f16, shape.row_length, shape.rows, shape.blocks);
+        if (tarn_cl_mem_write_dequant_fp16(shape, data, tensor.type, pitches, tarn_cl_tensor_memory(tensor),
+                                           TarnDataType::f16, device_pitches(tensor), tensor.zero_point, tensor.scale))
             return tarn_no_room;
     }
     return tarn_ok;

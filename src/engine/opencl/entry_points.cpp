@@ -47,13 +47,14 @@ cl_int tarn_clQueryImageInfoQCOM(cl_device_id device, cl_mem_flags flags, const 
     if (bare_clQueryImageInfoQCOM.exists())
         return bare_clQueryImageInfoQCOM(device, flags, format, description, name, size, value, size_returned);
     if (!description) return CL_INVALID_VALUE;
-    return tarn_clGetDeviceImageInfoQCOM(device, description->image_width, description->image_height, format, name, size,
-                                         value, size_returned);
+    return tarn_clGetDeviceImageInfoQCOM(device, description->image_width, description->image_height, format, name,
+                                         size, value, size_returned);
 }
 
 void* tarn_clGetExtensionFunctionAddressForPlatform(cl_platform_id platform, const char* name) {
     void* const address = bare_clGetExtensionFunctionAddressForPlatform(platform, name);
     constexpr int import = int(ClSlot::clImportMemoryARM);
-    if (address && std::strcmp(name, names[import]) == 0 && !functions->slots[import]) functions->slots[import] = address;
+    if (address && std::strcmp(name, names[import]) == 0 && !functions->slots[import])
+        functions->slots[import] = address;
     return address;
 }

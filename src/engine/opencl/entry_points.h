@@ -29,7 +29,8 @@ cl_int clEnqueueRecordingQCOM(cl_command_queue, Recording, size_t argument_count
                               size_t offset_count, const void* offsets, size_t global_count, const void* global_sizes,
                               size_t local_count, const void* local_sizes, cl_uint event_count, const cl_event* events,
                               cl_event* event);
-cl_mem clImportMemoryARM(cl_context, cl_mem_flags, const intptr_t* properties, void* memory, size_t size, cl_int* error);
+cl_mem clImportMemoryARM(cl_context, cl_mem_flags, const intptr_t* properties, void* memory, size_t size,
+                         cl_int* error);
 cl_int clIcdGetPlatformIDsKHR(cl_uint capacity, cl_platform_id* platforms, cl_uint* count);
 }
 

@@ -80,7 +80,8 @@ size_t tarn_cl_kernel_work_group_limit(TarnClKernel* kernel) {
     const cl_device_id device = kernel->runtime->device;
     size_t of_device = 0, of_kernel = 0;
     if (tarn_clGetDeviceInfo(device, CL_DEVICE_MAX_WORK_GROUP_SIZE, sizeof of_device, &of_device, nullptr)) return 0;
-    if (tarn_clGetKernelWorkGroupInfo(kernel->kernel, device, CL_KERNEL_WORK_GROUP_SIZE, sizeof of_kernel, &of_kernel, nullptr))
+    if (tarn_clGetKernelWorkGroupInfo(kernel->kernel, device, CL_KERNEL_WORK_GROUP_SIZE, sizeof of_kernel, &of_kernel,
+                                      nullptr))
         return 0;
     return kernel->work_group_limit = std::min(of_device, of_kernel);
 }

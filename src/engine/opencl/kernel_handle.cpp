@@ -24,10 +24,12 @@ bool tarn_cl_kernel_is(const TarnClKernelHandle* handle, std::string_view name) 
 }
 
 int tarn_cl_kernel_set_arg(TarnClKernelHandle* handle, size_t size, const void* value) {
-    return is_filled(handle) && tarn_cl_kernel_object_set_arg(handle->kernel, handle->next_argument++, size, value) ? 0 : -1;
+    if (!is_filled(handle)) return -1;
+    return tarn_cl_kernel_object_set_arg(handle->kernel, handle->next_argument++, size, value) ? 0 : -1;
 }
 
-int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c, uint32_t n) {
+int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c,
+                                 uint32_t n) {
     if (!is_filled(handle) || !w || !h || !c) return -1;
     if (!(handle->x | handle->y | handle->z | handle->extent3 | handle->extent5))
         handle->x = w, handle->y = h, handle->z = c, handle->extent3 = d, handle->extent5 = n;
@@ -59,8 +61,11 @@ void tarn_cl_kernel_tune_ex(TarnClKernelHandle* handle, int32_t local_memory_arg
     const TarnClWorkDims shape = {handle->x, handle->y, handle->extent3, handle->z, handle->extent5};
     ClRange local = {};
     uint64_t microseconds = 0;
-    if (tarn_cl_kernel_tune_variant(handle->kernel, 0, shape, &local, &microseconds, local_memory_argument))
-        handle->local_x = uint32_t(local[0]), handle->local_y = uint32_t(local[1]), handle->local_z = uint32_t(local[2]);
+    if (tarn_cl_kernel_tune_variant(handle->kernel, 0, shape, &local, &microseconds, local_memory_argument)) {
+        handle->local_x = uint32_t(local[0]);
+        handle->local_y = uint32_t(local[1]);
+        handle->local_z = uint32_t(local[2]);
+    }
     handle->tuned = 1;
 }
 

@@ -16,8 +16,8 @@ cl_channel_type channel_type(TarnDataType type, bool flat) {
 
 cl_mem sub_buffer(const GpuMemory::Parent& parent, cl_mem_flags flags, size_t bytes) {
     const cl_buffer_region region = {size_t(parent.offset), bytes};
-    return tarn_clCreateSubBuffer(static_cast<cl_mem>(parent.native_handle), flags, CL_BUFFER_CREATE_TYPE_REGION, &region,
-                                  nullptr);
+    return tarn_clCreateSubBuffer(static_cast<cl_mem>(parent.native_handle), flags, CL_BUFFER_CREATE_TYPE_REGION,
+                                  &region, nullptr);
 }
 
 bool release_object(cl_mem& object) {
@@ -80,8 +80,8 @@ bool GpuBufferMemory::alias(const Parent& parent, const GpuShape& shape, cl_mem_
 
 void* GpuBufferMemory::map() {
     if (!mapped && object && map_flags())
-        mapped = tarn_clEnqueueMapBuffer(runtime.queue, object, CL_TRUE, map_flags(), 0, extents.bytes, 0, nullptr, nullptr,
-                                         nullptr);
+        mapped = tarn_clEnqueueMapBuffer(runtime.queue, object, CL_TRUE, map_flags(), 0, extents.bytes, 0, nullptr,
+                                         nullptr, nullptr);
     return mapped;
 }
 
@@ -120,10 +120,11 @@ bool GpuImage::create() {
 
 void* GpuImage::map() {
     if (mapped || !object || !map_flags()) return mapped;
-    const size_t origin[3] = {}, region[3] = {description.image_width, description.image_height, description.image_depth};
+    const size_t origin[3] = {},
+                 region[3] = {description.image_width, description.image_height, description.image_depth};
     size_t row_bytes = 0, slice_bytes = 0;
-    mapped = tarn_clEnqueueMapImage(runtime.queue, object, CL_TRUE, map_flags(), origin, region, &row_bytes, &slice_bytes,
-                                    0, nullptr, nullptr, nullptr);
+    mapped = tarn_clEnqueueMapImage(runtime.queue, object, CL_TRUE, map_flags(), origin, region, &row_bytes,
+                                    &slice_bytes, 0, nullptr, nullptr, nullptr);
     if (!mapped) return nullptr;
     row = is_flat() ? extents.w : uint32_t(row_bytes / extents.element);
     plane = uint32_t((is_flat() ? row_bytes : slice_bytes) / extents.element);
@@ -212,8 +213,8 @@ bool GpuSvmMemory::alias(const Parent& parent, const GpuShape& shape, cl_mem_fla
 
 void* GpuSvmMemory::map() {
     if (!address) return nullptr;
-    const cl_int error = tarn_clEnqueueSVMMap(runtime.queue, CL_TRUE, CL_MAP_READ | CL_MAP_WRITE, address, extents.bytes, 0,
-                                              nullptr, nullptr);
+    const cl_int error = tarn_clEnqueueSVMMap(runtime.queue, CL_TRUE, CL_MAP_READ | CL_MAP_WRITE, address,
+                                              extents.bytes, 0, nullptr, nullptr);
     return error ? nullptr : address;
 }
 

@@ -3,7 +3,8 @@
 // An object is made empty, gets its memory once by allocate or alias, and gives it back when it ends.
 //
 //     GpuBufferMemory buffer;
-//     if (buffer.allocate({TarnDataType::f32, w, h, c, {4, 4, 1}}, CL_MEM_READ_WRITE, 0)) buffer.write(data, shape, pitches);
+//     if (buffer.allocate({TarnDataType::f32, w, h, c, {4, 4, 1}}, CL_MEM_READ_WRITE, 0))
+//         buffer.write(data, shape, pitches);
 #pragma once
 #include "engine/opencl/opencl.h"
 #include "engine/opencl/runtime.h"

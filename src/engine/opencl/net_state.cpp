@@ -40,8 +40,8 @@ void survey(TarnNet* net, uint32_t net_state, ModelPieces& pieces) {
 int tarn_cl_net_state_prepare(TarnNet* net, uint32_t net_state) {
     for (const uint32_t scratch : entries(net, state_at(net, net_state).pool)) {
         TarnTensor& buffer = scratch_at(net, scratch);
-        buffer.device =
-            tarn_cl_mem_create_for_layout(buffer.layout, buffer.type, buffer.extent[0], buffer.extent[1], buffer.extent[2]);
+        buffer.device = tarn_cl_mem_create_for_layout(buffer.layout, buffer.type, buffer.extent[0], buffer.extent[1],
+                                                      buffer.extent[2]);
         if (!buffer.device) return tarn_no_room;
     }
     tarn_freelist_alloc(net, heap, pointer_size);
@@ -83,7 +83,8 @@ template <class Record> Record* add_record(TarnNet* net, TarnArenaVector& vector
 }
 
 const TarnNetStateRecord tarn_cl_net_state = {
-    .record = {RecordKind::net_state, record_id, sizeof(TarnClNetState), init, tarn_kernel_noop, TarnBackendId::opencl, survey},
+    .record = {RecordKind::net_state, record_id, sizeof(TarnClNetState), init, tarn_kernel_noop, TarnBackendId::opencl,
+               survey},
     .finish_planning = nullptr,
     .prepare = tarn_cl_net_state_prepare,
     .bind = tarn_cl_net_state_bind_tensor,

@@ -101,10 +101,12 @@ GpuMemory* tarn_cl_mem_create_alias(GpuMemory* parent, int32_t offset, TarnLayou
     if (!parent || is_semi_planar(layout)) return nullptr;
     const ClStorage storage = tarn_cl_storage(layout);
     const ClAlignment align = storage == ClStorage::planes ? ClAlignment{4, 4, 1} : usual_alignment(storage, w);
-    const GpuMemory::Parent place = {offset, parent->native_handle(), parent->mapped_pointer(), parent->external_handle()};
+    const GpuMemory::Parent place = {offset, parent->native_handle(), parent->mapped_pointer(),
+                                     parent->external_handle()};
     const cl_mem_flags flags = access == ClAccess::read ? CL_MEM_READ_ONLY : CL_MEM_READ_WRITE;
     std::unique_ptr<GpuMemory> memory(new_memory(storage));
-    return memory && memory->alias(place, {type, w, h, c, align}, flags, CL_MEM_ALLOC_HOST_PTR) ? memory.release() : nullptr;
+    const bool made = memory && memory->alias(place, {type, w, h, c, align}, flags, CL_MEM_ALLOC_HOST_PTR);
+    return made ? memory.release() : nullptr;
 }
 
 void* tarn_cl_mem_handle(const GpuMemory* memory) { return memory ? memory->native_handle() : nullptr; }

@@ -63,7 +63,8 @@ struct _cl_mem* tarn_cl_ext_tensor_buffer(const TarnTensor* tensor);
 enum class ClStorage { none, planes, table, plain };
 ClStorage tarn_cl_storage(TarnLayout layout);
 
-// Memory of w × h × c elements, each extent rounded up to its alignment. Images are buffers unless tensors lie in images.
+// Memory of w × h × c elements, each extent rounded up to its alignment. Unless tensors lie in images, those who ask
+// for an image get a buffer.
 using ClAlignment = std::array<uint32_t, 3>;
 GpuMemory* tarn_cl_mem_create_buffer(TarnDataType type, uint32_t w, uint32_t h, uint32_t c, ClAlignment align);
 GpuMemory* tarn_cl_mem_create_read_only(TarnDataType type, uint32_t w, uint32_t h, uint32_t c, ClAlignment align);
@@ -90,15 +91,18 @@ struct ClPitches {                             // elements
     uint64_t item = 0;                         // the host's; 0, and on the device: blocks follow one another throughout
 };
 // What lies between rows, planes and blocks on the device becomes 0, unless both sides have the same pitches.
-int tarn_cl_mem_write(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to, ClPitches device);
+int tarn_cl_mem_write(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to,
+                      ClPitches device);
 int tarn_cl_mem_read(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to, const ClPitches& host);
 // (value − zero point) × scale, from bytes or int32 into halves.
-int tarn_cl_mem_write_dequant_fp16(const ClCopyShape& shape, const void* from, TarnDataType from_type, const ClPitches& host,
-                                   GpuMemory* to, TarnDataType to_type, ClPitches device, int32_t zero_point, float scale);
-// `items` frames of row_length × rows luma, then their interleaved chroma: dense on the host, a plane each on the device.
+int tarn_cl_mem_write_dequant_fp16(const ClCopyShape& shape, const void* from, TarnDataType from_type,
+                                   const ClPitches& host, GpuMemory* to, TarnDataType to_type, ClPitches device,
+                                   int32_t zero_point, float scale);
+// Frames of row_length × rows luma, then their interleaved chroma: dense on the host, a plane each on the device.
 int tarn_cl_mem_write_yuv420sp(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to,
                                ClPitches device);
-int tarn_cl_mem_read_yuv420sp(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to, const ClPitches& host);
+int tarn_cl_mem_read_yuv420sp(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to,
+                              const ClPitches& host);
 
 // For sizes that come from a model: 2⁶² stands for all products from there on.
 uint64_t bounded_product(std::initializer_list<uint64_t> factors);
@@ -124,7 +128,8 @@ void tarn_cl_kernel_create(TarnClKernelHandle* handle, const char* name, TarnDat
 bool tarn_cl_kernel_is(const TarnClKernelHandle* handle, std::string_view name);       // as it was asked for
 int tarn_cl_kernel_set_arg(TarnClKernelHandle* handle, size_t size, const void* value);
 // In elements, not in work items. A D or an N of 0 counts as 1.
-int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c, uint32_t n);
+int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c,
+                                 uint32_t n);
 uint32_t tarn_cl_kernel_max_work_group(TarnClKernelHandle* handle);    // a power of two; 0: unknown
 int tarn_cl_kernel_run(TarnClKernelHandle* handle);                    // doesn't wait; an empty handle succeeds
 void tarn_cl_kernel_release(TarnClKernelHandle* handle);

@@ -17,13 +17,14 @@ public:
 
     uint64_t microseconds(const ClRange& global, const std::optional<ClRange>& local) const {
         cl_event run = nullptr;
-        if (!queue || tarn_clEnqueueNDRangeKernel(queue, kernel, 3, nullptr, global.data(), local ? local->data() : nullptr,
-                                                  0, nullptr, &run))
+        if (!queue || tarn_clEnqueueNDRangeKernel(queue, kernel, 3, nullptr, global.data(),
+                                                  local ? local->data() : nullptr, 0, nullptr, &run))
             return never;
         cl_ulong start_ns = 0, end_ns = 0;
-        const bool failed = tarn_clFinish(queue) || tarn_clWaitForEvents(1, &run) ||
-                            tarn_clGetEventProfilingInfo(run, CL_PROFILING_COMMAND_START, sizeof start_ns, &start_ns, nullptr) ||
-                            tarn_clGetEventProfilingInfo(run, CL_PROFILING_COMMAND_END, sizeof end_ns, &end_ns, nullptr);
+        const bool failed =
+            tarn_clFinish(queue) || tarn_clWaitForEvents(1, &run) ||
+            tarn_clGetEventProfilingInfo(run, CL_PROFILING_COMMAND_START, sizeof start_ns, &start_ns, nullptr) ||
+            tarn_clGetEventProfilingInfo(run, CL_PROFILING_COMMAND_END, sizeof end_ns, &end_ns, nullptr);
         return tarn_clReleaseEvent(run) || failed ? never : (end_ns - start_ns) / 1000;
     }
 
@@ -62,7 +63,8 @@ bool size_local_memory(TarnClKernel* kernel, int32_t argument, const ClRange& lo
 }
 
 int tarn_cl_kernel_enqueue_profiled(TarnClKernel* kernel, uint64_t* microseconds) {
-    *microseconds = kernel->kernel && kernel->global ? Stopwatch(*kernel).microseconds(*kernel->global, kernel->local) : 0;
+    *microseconds =
+        kernel->kernel && kernel->global ? Stopwatch(*kernel).microseconds(*kernel->global, kernel->local) : 0;
     return *microseconds != never;
 }
 
@@ -86,7 +88,8 @@ int tarn_cl_kernel_tune_variant(TarnClKernel* kernel, uint32_t variant, const Ta
     do {
         if (local[0] * local[1] * local[2] > limit || !divides(local, global)) continue;
         if (!size_local_memory(kernel, local_memory_argument, local)) continue;
-        if (const uint64_t time = stopwatch.microseconds(global, local); time < *best_time) *best = local, *best_time = time;
+        if (const uint64_t time = stopwatch.microseconds(global, local); time < *best_time)
+            *best = local, *best_time = time;
     } while (advance(local, global, *sides));
     return size_local_memory(kernel, local_memory_argument, *best);
 }

@@ -11,7 +11,8 @@ CONVOLUTION_KERNEL {
     float4 sums[ITEM_C][ITEM_H] = {{0}};
     for (int i = 0; i < inputs_of_group(s); ++i, source += s.source_plane, weights += TAPS) {
         float taps[ITEM_C][TAPS];
-        UNROLLED for (int k = 0; k < ITEM_C; ++k) load_run(taps[k], weights + channel(at, k, s) * s.weights_plane, TAPS);
+        UNROLLED for (int k = 0; k < ITEM_C; ++k)
+            load_run(taps[k], weights + channel(at, k, s) * s.weights_plane, TAPS);
 
         // Each row is loaded once, for all outputs whose windows hold it. Only items of one row are dilated.
         UNROLLED for (int y = 0; y < SPAN_H; y += DILATION_H) {
@@ -35,9 +36,10 @@ CONVOLUTION_KERNEL {
 }
 
 #else
-// The lanes of a sum are taps side by side. A row of the window is taken in fours from its start, and its rest in a four
-// that ends with it. A window of three has no such four within a row: the spare lane lies in the window's next row, or
-// for the last row in the one before. So nothing outside is read; spare lanes are summed too, and dropped in the end.
+// The lanes of a sum are taps side by side. A row of the window is taken in fours from its start, and its rest in a
+// four that ends with it. A window of three has no such four within a row: the spare lane lies in the window's next
+// row, or for the last row in the one before. So nothing outside is read; spare lanes are summed too, and dropped in
+// the end.
 #define REST (KERNEL_W % 4)
 
 CONVOLUTION_KERNEL {
@@ -54,7 +56,8 @@ CONVOLUTION_KERNEL {
                 global const Stored* const row = source + (min(at.y + r, s.out_h - 1) * STRIDE_H + ky) * s.source_pitch;
                 UNROLLED for (int k = 0; k < ITEM_C; ++k) {
                     global const Stored* const taps = weights + channel(at, k, s) * s.weights_plane + ky * KERNEL_W;
-                    UNROLLED for (int x = 0; x < whole; x += 4) fours[k][r] = MAD(load4(row + x), load4(taps + x), fours[k][r]);
+                    UNROLLED for (int x = 0; x < whole; x += 4)
+                        fours[k][r] = MAD(load4(row + x), load4(taps + x), fours[k][r]);
                     if (whole < KERNEL_W)
                         rests[k][r] = MAD(load4(row + KERNEL_W - 4), load4(taps + KERNEL_W - 4), rests[k][r]);
                 }
@@ -64,7 +67,8 @@ CONVOLUTION_KERNEL {
     const Ending ending = ENDING;
     UNROLLED for (int k = 0; k < ITEM_C; ++k)
         UNROLLED for (int r = 0; r < ITEM_H; ++r) {
-            const float4 parts = select((float4)0, fours[k][r], LANES < KERNEL_W) + select((float4)0, rests[k][r], LANES >= 4 - REST);
+            const float4 parts = select((float4)0, fours[k][r], LANES < KERNEL_W) +
+                                 select((float4)0, rests[k][r], LANES >= 4 - REST);
             finish((float4)(parts.x + parts.y + parts.z + parts.w), 1, at, 0, r, k, ending, s);
         }
 }

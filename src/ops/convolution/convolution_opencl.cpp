@@ -1,4 +1,4 @@
-// Convolution on OpenCL: a kernel for each window, behind a pass that adds the border. Depthwise kernels see to their own.
+// Convolution on OpenCL: a kernel for each window, behind a pass that adds the border. Depthwise ones need none.
 #include <algorithm>
 
 #include "engine/opencl/programs.h"
@@ -28,7 +28,8 @@ Pads pads_of(const ConvolutionLayer& p) { return {p.pad_top, p.pad_left, p.pad_b
 bool has_pads(const ConvolutionLayer& p) { return p.pad_top || p.pad_left || p.pad_bottom || p.pad_right; }
 
 std::string depthwise_name(const ConvolutionLayer& p) {
-    return window_name("depthwise_conv", p) + kernel_name("_p%dx%dx%dx%d", p.pad_left, p.pad_right, p.pad_top, p.pad_bottom);
+    return window_name("depthwise_conv", p) +
+           kernel_name("_p%dx%dx%dx%d", p.pad_left, p.pad_right, p.pad_top, p.pad_bottom);
 }
 
 bool is_depthwise(TarnNet* net, uint32_t layer) {
@@ -58,7 +59,8 @@ void lay_out_weights(const ClLayer& l) {
     tarn_cl_mem_destroy(stored.memory);
     weights.device = tarn_cl_mem_create_image3d(l.type, shape.row_length, shape.rows, shape.blocks, {4, 4, 4});
     const uint32_t pitch = round_up(shape.row_length, 4), plane = pitch * round_up(shape.rows, 4);
-    require(!tarn_cl_mem_write(shape, copy.data(), dense, tarn_cl_tensor_memory(weights), {pitch, plane, plane}), tarn_no_room);
+    require(!tarn_cl_mem_write(shape, copy.data(), dense, tarn_cl_tensor_memory(weights), {pitch, plane, plane}),
+            tarn_no_room);
 }
 
 // The weights of a window that covers the source, as prepare has left them.

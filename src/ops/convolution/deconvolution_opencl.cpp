@@ -1,5 +1,6 @@
-// Deconvolution on OpenCL: the source gets a border of zeros, a kernel computes the whole result from its top left corner
-// on, and a last pass cuts the output out of that. The first and the last are left out where they have nothing to do.
+// Deconvolution on OpenCL: the source gets a border of zeros, a kernel computes the whole result from its top left
+// corner on, and a last pass cuts the output out of that. The first and the last are left out where they have nothing
+// to do.
 #include <algorithm>
 
 #include "ops/convolution/deconvolution_layer.h"
@@ -59,7 +60,8 @@ void passes(ClLayer& l) {
     const Sides pads = state.pads, margins = state.margins;
     require(margins.top >= 0 && margins.left >= 0, tarn_unsupported);
     const bool starts_at_corner = margins.top == 0 && margins.left == 0;
-    const ClTensor source = padded_input(l, state.padding, BorderMode::constant, 0, {pads.top, pads.left, pads.bottom, pads.right});
+    const ClTensor source =
+        padded_input(l, state.padding, BorderMode::constant, 0, {pads.top, pads.left, pads.bottom, pads.right});
 
     ClSidePass& cropping = state.cropping;
     const std::string suffix = cropping.enabled ? "" : cropping_suffix(p, margins);
@@ -89,7 +91,7 @@ void describe(Finishing& f) {
     TarnClDeconvState& state = f.state<TarnClDeconvState>();
     state.activation = store_window_constants(f, p);
     state.padding.enabled = border_of(p).any_positive();
-    // Pads that the layer works out change with the input's size; only those of a window of three or more reach the top.
+    // Pads that the layer works out change with the input's size; from a window of three on, those at the top too.
     const Sides margins = margins_of(p);
     if (PadMode(p.pad_type) == PadMode::same) state.cropping.enabled = std::max(p.kernel_h, p.kernel_w) >= 3;
     else state.cropping.enabled = (margins.top || margins.left) && cropping_suffix(p, margins).empty();

@@ -42,6 +42,7 @@ INLINE int first_input(int n, int c, Sizes s) {
 INLINE void finish(float4 sums, int lanes, Place at, int column, int row, int k, Ending e, Sizes s) {
     at.x += column, at.y += row, at.c += k;
     if (at.x >= s.out_w || at.y >= s.out_h || at.c >= s.out_c) return;
-    sums = activated(sums + load1(e.bias + at.c * s.bias_plane), s.activation, e.bound, e.slopes, at.c * s.slopes_plane);
+    sums += load1(e.bias + at.c * s.bias_plane);
+    sums = activated(sums, s.activation, e.bound, e.slopes, at.c * s.slopes_plane);
     store_lanes(sums, e.out + offset_of(at, 1, s.out_c, s.out_pitch, s.out_plane), lanes);
 }

@@ -10,7 +10,8 @@ template <class Layer> std::string window_name(const char* kind, const Layer& p)
 }
 
 // Holds the channels against the groups, and the weights against both.
-template <class Layer> ClTensor checked_weights(const ClLayer& l, const Layer& p, const Shape& source, const Shape& out) {
+template <class Layer>
+ClTensor checked_weights(const ClLayer& l, const Layer& p, const Shape& source, const Shape& out) {
     require(p.group > 0 && source.c % p.group == 0 && out.c % p.group == 0, tarn_bad_argument);
     return l.weights(0, out.c, source.c / p.group, int64_t{p.kernel_h} * p.kernel_w);
 }
@@ -20,7 +21,8 @@ inline void bind_window(const ClLayer& l, const ClPass& pass, const ClTensor& so
     require(source.d == 1 && out.d == 1, tarn_unsupported);
     require(source.n == out.n, tarn_bad_argument);
     const ClTensor bias = l.vector(1, out.c), slopes = l.slopes(2, out.c, activation.code);
-    const Int16 sizes = {source.w, source.h, source.c, source.pitch, source.plane, out.w, out.h, out.c, out.pitch, out.plane,
+    const Int16 sizes = {source.w, source.h, source.c, source.pitch, source.plane,
+                         out.w, out.h, out.c, out.pitch, out.plane,
                          weights.pitch, weights.plane, bias.plane, slopes.plane, groups, int32_t(activation.code)};
     pass.bind(out, {source, out, weights, bias, slopes, +activation.bound, sizes});
 }

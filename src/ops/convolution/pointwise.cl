@@ -1,9 +1,9 @@
-// A window of 1 × 1: a work item computes four outputs of a row in four channels, each of which may lie in another group.
+// A window of 1 × 1: a work item computes four outputs of a row in four channels, which may differ in their groups.
 #define SPAN (3 * STRIDE_W + 1)
 
 // Adds so many input channels, from the i-th on.
-INLINE void add_inputs(float4* sums, global const Stored* source, global const Stored* weights, int i, int count, Place at,
-                       const int* planes, Sizes s) {
+INLINE void add_inputs(float4* sums, global const Stored* source, global const Stored* weights, int i, int count,
+                       Place at, const int* planes, Sizes s) {
     UNROLLED for (int k = 0; k < ITEM_C; ++k) {
         float factors[4];
         load_run(factors, weights + channel(at, k, s) * s.weights_plane + i, count);

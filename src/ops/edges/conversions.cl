@@ -1,5 +1,6 @@
-// A work item gives four elements of a row another type. FROM and TO are FLOAT, HALF, UCHAR, USHORT or STORED, the net's.
+// A work item gives four elements of a row another type.
 //
+// FROM and TO are FLOAT, HALF, UCHAR, USHORT or STORED, the net's.
 // Whole types cut fractions off, stay within their range, and take 0 for NaN.
 #define FLOAT 0
 #define HALF 1

@@ -116,7 +116,8 @@ private:
         if (host.type == layer.type) return;
         require(is_convertible(host.type) && is_real(layer.type), tarn_bad_argument);
 
-        const char* const name = way == Way::in ? conversion_name(host.type, layer.type) : conversion_name(layer.type, host.type);
+        const char* const name =
+            way == Way::in ? conversion_name(host.type, layer.type) : conversion_name(layer.type, host.type);
         tarn_cl_kernel_create(&state.conversion, name, layer.type);
         require(state.conversion.kernel != nullptr, tarn_no_backend);
         const Shape most = shape_of(state.converted);
@@ -134,14 +135,15 @@ private:
         const ClTensor device = state.converts ? converted(tensor()) : tensor();
         const auto count = [](ptrdiff_t n) { return uint32_t(n); };
         const auto step = [&](Dimension axis) { return uint64_t(planar.step[axis]); };
-        const ClCopyShape shape = {element_size(host.type), count(device.w), count(device.h), count(device.d), count(device.c),
-                                   count(device.n)};
+        const ClCopyShape shape = {element_size(host.type), count(device.w), count(device.h),
+                                   count(device.d),         count(device.c), count(device.n)};
         const ClPitches on_host = {step(dim_h), step(dim_d), step(dim_c), step(dim_n)};
         const ClPitches on_device = {count(device.pitch), count(device.plane), count(device.plane * device.d)};
         const bool yuv = is_semi_planar(host.layout);
-        if (way == Way::in)
-            return (yuv ? tarn_cl_mem_write_yuv420sp : tarn_cl_mem_write)(shape, planar.data, on_host, device.memory, on_device);
-        return (yuv ? tarn_cl_mem_read_yuv420sp : tarn_cl_mem_read)(shape, device.memory, on_device, planar.data, on_host);
+        const auto write = yuv ? tarn_cl_mem_write_yuv420sp : tarn_cl_mem_write;
+        const auto read = yuv ? tarn_cl_mem_read_yuv420sp : tarn_cl_mem_read;
+        return way == Way::in ? write(shape, planar.data, on_host, device.memory, on_device)
+                              : read(shape, device.memory, on_device, planar.data, on_host);
     }
 
     ClLayer& layer;

@@ -31,9 +31,10 @@ INLINE float4 combined(float4 a, float4 b, int operation) {
     }
 }
 
-kernel void ENTRY(global const Stored* first, global const Stored* second, global Stored* out, global const Stored* slopes,
-                  float bound, Sizes s) {
-    const Place at = place_of(ITEM_X, ITEM_Y, ITEM_PLANE, s.out.depth, s.out.channels), corner = {0, 0, at.z, at.c, at.n};
+kernel void ENTRY(global const Stored* first, global const Stored* second, global Stored* out,
+                  global const Stored* slopes, float bound, Sizes s) {
+    const Place at = place_of(ITEM_X, ITEM_Y, ITEM_PLANE, s.out.depth, s.out.channels);
+    const Place corner = {0, 0, at.z, at.c, at.n};
     const float4 a = load4(first + offset_in(s.first, at, s.out));
     const float4 b = SECOND == MATRIX   ? load4(second + offset_in(s.second, at, s.out))
                      : SECOND == VECTOR ? load4(second + offset_in(s.second, corner, s.out)).xxxx

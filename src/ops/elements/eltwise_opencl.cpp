@@ -63,12 +63,14 @@ void bind_step(const ClLayer& l, const ClPass& pass, Broadcast broadcast, ClTens
     require(fits(broadcast, first, second, out), tarn_bad_argument);
     const ClTensor slopes = l.slopes(0, out.c, activation.code);
     // Slices count as channels where only they differ; but slopes belong to the channels as they are.
-    if (broadcast == Broadcast::matrix && first.c == second.c && first.d != second.d && Act(activation.code) != Act::prelu)
+    if (broadcast == Broadcast::matrix && first.c == second.c && first.d != second.d &&
+        Act(activation.code) != Act::prelu)
         for (ClTensor* each : {&first, &second, &out}) each->c *= each->d, each->d = 1;
     const int32_t operation = int32_t(l.parameters<EltwiseLayer>().operation);
-    pass.bind(out, {first, second, out, slopes, +activation.bound,
-                    Int16{first.d, first.c, first.pitch, first.plane, second.d, second.c, second.pitch, second.plane, out.d,
-                          out.c, out.pitch, out.plane, slopes.plane, int32_t(activation.code), swapped, operation}});
+    pass.bind(out,
+              {first, second, out, slopes, +activation.bound,
+               Int16{first.d, first.c, first.pitch, first.plane, second.d, second.c, second.pitch, second.plane, out.d,
+                     out.c, out.pitch, out.plane, slopes.plane, int32_t(activation.code), swapped, operation}});
 }
 
 void passes(ClLayer& l) {

@@ -23,8 +23,8 @@ INLINE float4 operand(global const Stored* values, Place at, Place extent, Pitch
     return extent.x == 1 ? four.xxxx : four;
 }
 
-kernel void ENTRY(global const Stored* in, global Stored* out, global const Stored* factors, global const Stored* addends,
-                  global const Stored* slopes, float bound, Sizes s, Extents e) {
+kernel void ENTRY(global const Stored* in, global Stored* out, global const Stored* factors,
+                  global const Stored* addends, global const Stored* slopes, float bound, Sizes s, Extents e) {
     const Place at = place_of(ITEM_X, ITEM_Y, ITEM_PLANE, s.depth, s.channels);
     const Place of_factors = {e.factors_w, e.factors_h, e.factors_d, s.factors_c, s.factors_n};
     const Place of_addends = {e.addends_w, e.addends_h, e.addends_d, e.addends_c, e.addends_n};

@@ -166,7 +166,8 @@ void on_opencl(ClLayer& l) {
 void describe_for_opencl(Finishing& f) {
     ClScaleState& state = f.state<ClScaleState>();
     state.activation = ClActivation::of(f.parameters<ScaleLayer>().activation);
-    const bool has_slopes = Act(state.activation.code) == Act::prelu, has_addends = f.constants.size() > 1u + has_slopes;
+    const bool has_slopes = Act(state.activation.code) == Act::prelu;
+    const bool has_addends = f.constants.size() > 1u + has_slopes;
     require(!f.constants.empty(), tarn_bad_argument);
     state.like_output = f.constants[0].layout == TarnLayout::nchw;
     if (state.like_output) {

@@ -1,7 +1,7 @@
 // A work item moves ITEM_W elements of a row from a part to the output, and activates them.
 //
 // The kernel of the first seam covers the first two parts, in the output's places; every later one covers its part
-// alone. Along W its work begins at a multiple of 4 before the part: those columns have been written, and are left alone.
+// alone. Along W its work begins at a multiple of 4 before the part: those columns are written already.
 typedef struct {
     int part_w;
     int first_h, first_d, first_c, first_n, first_pitch, first_plane;
@@ -16,12 +16,13 @@ typedef struct {
 } Seam;
 
 INLINE Place moved(Place at, Place by, int sign) {
-    const Place result = {at.x + sign * by.x, at.y + sign * by.y, at.z + sign * by.z, at.c + sign * by.c, at.n + sign * by.n};
+    const Place result = {at.x + sign * by.x, at.y + sign * by.y, at.z + sign * by.z,
+                          at.c + sign * by.c, at.n + sign * by.n};
     return result;
 }
 
-kernel void ENTRY(global const Stored* first, global const Stored* part, global Stored* out, global const Stored* slopes,
-                  float bound, Sizes s, Seam seam) {
+kernel void ENTRY(global const Stored* first, global const Stored* part, global Stored* out,
+                  global const Stored* slopes, float bound, Sizes s, Seam seam) {
     Place at = place_of(ITEM_X, ITEM_Y, ITEM_PLANE, seam.work_d, seam.work_c);
     if (seam.number > 0) {
         at.x -= seam.part.x % 4;

@@ -60,8 +60,8 @@ int32_t bind_seam(const ClLayer& l, const ClPass& pass, int32_t seam, int32_t pl
     const ClTensor slopes = l.slopes(state.joins_constant ? 1 : 0, out.c, code);
     require(Act(code) != Act::prelu || slopes.plane == 1, tarn_bad_argument);
     pass.bind(work, {first, part, out, slopes, +state.activation.bound,
-                     Int16{part.w, first.h, first.d, first.c, first.n, first.pitch, first.plane, part.d, part.c, part.pitch,
-                           part.plane, out.d, out.c, out.pitch, out.plane, int32_t(code)},
+                     Int16{part.w, first.h, first.d, first.c, first.n, first.pitch, first.plane, part.d, part.c,
+                           part.pitch, part.plane, out.d, out.c, out.pitch, out.plane, int32_t(code)},
                      Int8{begin.w, begin.h, begin.d, begin.c, begin.n, work.d, work.c, seam}});
     return end;
 }
@@ -75,7 +75,8 @@ void passes(ClLayer& l) {
     state.axis = axis_of(l);
     int32_t place = 0;
     for (int32_t seam = 0; seam + 1 < state.parts; ++seam)
-        if (const ClPass pass = l.pass(state.seams[seam], volume_axes[state.axis] == dim_w ? "concat_axis_w" : "concat_common"))
+        if (const ClPass pass =
+                l.pass(state.seams[seam], volume_axes[state.axis] == dim_w ? "concat_axis_w" : "concat_common"))
             place = bind_seam(l, pass, seam, place);
     l.convert_constants();
 }

@@ -21,6 +21,7 @@ kernel void ENTRY(global const Bits* in, global Bits* out, Sizes s) {
         if (x + 4 < s.out_pitch) vstore4((Bits4)(even.z, odd.z, even.w, odd.w), 1, out);
     }
 #else
-    *out = in[plane_for(y % s.block * s.block + x % s.block, s.block * s.block, s) + y / s.block * s.in_pitch + x / s.block];
+    const int place = y % s.block * s.block + x % s.block;
+    *out = in[plane_for(place, s.block * s.block, s) + y / s.block * s.in_pitch + x / s.block];
 #endif
 }

@@ -59,10 +59,12 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 void on_opencl(ClLayer& l) {
     const DepthToSpaceLayer& p = l.parameters<DepthToSpaceLayer>();
-    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, p.block == 2 ? "depth2space" : "depth2space_common")) {
+    const int32_t block = int32_t(p.block), order = int32_t(p.order);
+    const char* const name = block == 2 ? "depth2space" : "depth2space_common";
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, name)) {
         const ClTensor in = l.in(), out = l.out();
         require(in.d == 1 && out.d == 1 && DepthOrder(p.order) <= DepthOrder::channels_first, tarn_unsupported);
-        pass.bind(out, {in, out, Int8{in.c, in.pitch, in.plane, out.c, out.pitch, out.plane, int(p.order), int(p.block)}});
+        pass.bind(out, {in, out, Int8{in.c, in.pitch, in.plane, out.c, out.pitch, out.plane, order, block}});
     }
 }
 }

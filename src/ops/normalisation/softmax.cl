@@ -29,7 +29,8 @@ kernel void ENTRY(global const Stored* in, global Stored* out, Sizes s) {
     for (int x = first; x < s.in.w; x += step)
         sums += select((float4)0, exp(load4_within(in, x, s.in.w, largest) - largest), x + LANES < s.in.w);
     const float sum = over_group(sums.x + sums.y + sums.z + sums.w, false, shared);
-    for (int x = first; x < s.in.w; x += step) store4(exp(load4_within(in, x, s.in.w, largest) - largest) / sum, out + x);
+    for (int x = first; x < s.in.w; x += step)
+        store4(exp(load4_within(in, x, s.in.w, largest) - largest) / sum, out + x);
 }
 
 #else

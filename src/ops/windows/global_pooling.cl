@@ -1,4 +1,4 @@
-// A work group computes the maximum (LARGEST is 1), or the sum times a factor: of a channel, or with ALONG_ROWS of a row.
+// A work group computes the maximum (LARGEST is 1), or the sum times a factor: of a channel; ALONG_ROWS, of a row.
 typedef struct {
     int w, h, depth, channels, in_pitch, in_plane, out_pitch, out_plane;
 } Sizes;

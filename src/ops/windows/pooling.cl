@@ -33,9 +33,9 @@ kernel void ENTRY(global const Stored* source, global Stored* out, Sizes s) {
                 result = LARGEST ? fmax(result, samples) : result + samples;
             }
         }
-        if (!LARGEST)
-            result /= convert_float4(counted(left + LANES * STRIDE_W, KERNEL_W, s.in_w, s.counted.left, s.counted.right) *
-                                     counted((int4)top, KERNEL_H, s.in_h, s.counted.top, s.counted.bottom));
+        const int4 columns = counted(left + LANES * STRIDE_W, KERNEL_W, s.in_w, s.counted.left, s.counted.right);
+        const int4 rows = counted((int4)top, KERNEL_H, s.in_h, s.counted.top, s.counted.bottom);
+        if (!LARGEST) result /= convert_float4(columns * rows);
         store_lanes(result, out + ITEM_PLANE * s.out_plane + (ITEM_Y + r) * s.out_pitch + ITEM_X, ITEM_W);
     }
 }

@@ -38,6 +38,7 @@ void pool_planes(ClLayer& l, const std::string& name) {
     const ClPass pass = l.pass(l.state<ClPoolingState>().kernel, name);
     if (!pass) return;
     const ClTensor in = l.in(), out = l.out_like({in.n, in.c});
+    require(!has_pads(l.parameters<PoolingLayer>()), tarn_bad_argument);
     const int32_t group = pass.group_for(int64_t{(in.w + 3) / 4 * 4} * in.h);
     pass.bind({.h = in.c * in.n, .w = group}, {in, out, 1 / float(in.w * in.h * in.d), reduction_sizes(in, out)});
 }
@@ -49,8 +50,8 @@ void pool_rows(ClLayer& l, const std::string& name) {
     require(covers_rows(l.parameters<PoolingLayer>(), in), tarn_bad_argument);
     const int32_t group = pass.group_for_row(in.w);
     pass.bind({in.n, in.c, in.h, group, in.d},
-              {in, out, 1 / float(in.w), reduction_sizes(in, out), tarn_cl_channel_tail_mask(uint32_t(in.w), DataType::f32),
-               LocalMemory{sizeof(float) * size_t(group)}});
+              {in, out, 1 / float(in.w), reduction_sizes(in, out),
+               tarn_cl_channel_tail_mask(uint32_t(in.w), DataType::f32), LocalMemory{sizeof(float) * size_t(group)}});
 }
 
 void work_out_pads(const ClLayer& l, ClPoolingState& state) {
@@ -79,6 +80,11 @@ void pool_windows(ClLayer& l, const std::string& name) {
     }
 }
 
+std::string window_name(const PoolingLayer& p, const char* method) {
+    if (p.window_h == 1 && p.window_w == 1) return kernel_name("pooling_k1x1_s%dx%d", p.stride_h, p.stride_w);
+    return kernel_name("pooling_%s_k%dx%d_s%dx%d", method, p.window_h, p.window_w, p.stride_h, p.stride_w);
+}
+
 void passes(ClLayer& l) {
     const PoolingLayer& p = l.parameters<PoolingLayer>();
     require(PoolKind(p.method) <= PoolKind::average, tarn_bad_argument);
@@ -87,8 +93,7 @@ void passes(ClLayer& l) {
     const uint32_t along_rows = l.state<ClPoolingState>().along_rows;
     if (p.global == 1 && along_rows == 0) pool_planes(l, kernel_name("global_pooling_%s", method));
     else if (p.global == 0 && along_rows == 1) pool_rows(l, kernel_name("global_pooling_%s_axis_w", method));
-    else if (p.window_h == 1 && p.window_w == 1) pool_windows(l, kernel_name("pooling_k1x1_s%dx%d", p.stride_h, p.stride_w));
-    else pool_windows(l, kernel_name("pooling_%s_k%dx%d_s%dx%d", method, p.window_h, p.window_w, p.stride_h, p.stride_w));
+    else pool_windows(l, window_name(p, method));
     l.convert_constants();
 }
 

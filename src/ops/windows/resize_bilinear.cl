@@ -28,7 +28,9 @@ INLINE float4 gather(global const Stored* row, int4 x) {
     return (float4)(load1(row + x.x), load1(row + x.y), load1(row + x.z), load1(row + x.w));
 }
 
-INLINE float4 along_row(global const Stored* row, Between x) { return blend(gather(row, x.first), gather(row, x.second), x.weight); }
+INLINE float4 along_row(global const Stored* row, Between x) {
+    return blend(gather(row, x.first), gather(row, x.second), x.weight);
+}
 
 INLINE float4 in_plane(global const Stored* plane, Between x, Between y, int pitch) {
     return blend(along_row(plane + y.first.x * pitch, x), along_row(plane + y.second.x * pitch, x), y.weight);

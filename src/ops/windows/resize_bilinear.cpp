@@ -201,7 +201,8 @@ void on_opencl(ClLayer& l) {
         const float across = step(p, in.w, out.w), down = step(p, in.h, out.h);
         const int32_t half_pixel = int32_t(p.half_pixel);
         if (volume)
-            pass.bind(out, {in, out, Int16{in.w, in.h, in.pitch, in.plane, out.pitch, out.plane, half_pixel, in.d, out.d},
+            pass.bind(out, {in, out,
+                            Int16{in.w, in.h, in.pitch, in.plane, out.pitch, out.plane, half_pixel, in.d, out.d},
                             std::array{across, down, step(p, in.d, out.d), 0.0f}});
         else
             pass.bind(out, {in, out, Int8{in.w, in.h, in.pitch, in.plane, out.pitch, out.plane, half_pixel},

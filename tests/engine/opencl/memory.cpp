@@ -27,7 +27,8 @@ TEST(OpenClMemory, EveryKindReturnsWhatWasWritten) {
         for (const TarnDataType type : {f32, f16, u8, i32, i16})
             for (const TarnLayout layout : {TarnLayout(0), TarnLayout(1), TarnLayout(2)})
                 for (const bool is_view : {false, true}) {
-                    SCOPED_TRACE(testing::Message() << vendor << ' ' << int(type) << ' ' << int(layout) << ' ' << is_view);
+                    SCOPED_TRACE(testing::Message()
+                                 << vendor << ' ' << int(type) << ' ' << int(layout) << ' ' << is_view);
                     const std::unique_ptr<GpuMemory> memory(
                         is_view ? tarn_cl_mem_create_alias(parent.get(), 1024, layout, type, 5, 3, 6)
                                 : tarn_cl_mem_create_for_layout(layout, type, 5, 3, 6));
@@ -35,7 +36,8 @@ TEST(OpenClMemory, EveryKindReturnsWhatWasWritten) {
                     const ClCopyShape shape = {element_size(type), 5, 3, 1, 3, 2};
                     const std::vector<uint8_t> written = counting(90 * shape.element_size);
                     std::vector<uint8_t> read(written.size());
-                    EXPECT_EQ(tarn_cl_mem_write(shape, written.data(), {5, 15, 15}, memory.get(), pitches_of(*memory)), 0);
+                    EXPECT_EQ(tarn_cl_mem_write(shape, written.data(), {5, 15, 15}, memory.get(), pitches_of(*memory)),
+                              0);
                     EXPECT_EQ(tarn_cl_mem_read(shape, memory.get(), pitches_of(*memory), read.data(), {5, 15, 15}), 0);
                     EXPECT_EQ(read, written);
                     const bool is_image = !tarn_cl_uses_buffers() && layout != TarnLayout::plain;
@@ -101,7 +103,9 @@ TEST(OpenClMemory, WholeNumbersArriveAsHalves) {
     const std::unique_ptr<GpuMemory> memory(tarn_cl_mem_create_buffer(f16, 3, 1, 1, {4, 1, 1}));
     const auto halves = [&](const void* from, TarnDataType type, int32_t zero_point, float scale) {
         std::array<uint16_t, 4> read = {1, 1, 1, 1};
-        EXPECT_EQ(tarn_cl_mem_write_dequant_fp16({0, 3}, from, type, {3, 3, 3}, memory.get(), f16, {4, 4, 4}, zero_point, scale), 0);
+        EXPECT_EQ(tarn_cl_mem_write_dequant_fp16({0, 3}, from, type, {3, 3, 3}, memory.get(), f16, {4, 4, 4},
+                                                 zero_point, scale),
+                  0);
         memory->read(read.data(), {2, 4}, {4, 4, 4});
         return read;
     };

@@ -31,7 +31,8 @@ TEST(OpenClRuntime, KnowsGpusByTheirTexts) {
         {{"", "ARM", "Mali-G71", "v1.r7p0"}, 5, false, "_mali_bifrost_r7p0"},
         {{"", "Arm Limited", "Mali-T880", "v1.r99p0"}, 5, false, "_mali_midgard"},
         {{"", "ARM", "Mali-X1"}, 5, false, "_mali_valhall"},
-        {{"", "Imagination Technologies", "PowerVR BXM-8-256", "", "1.15@6133109"}, 6, true, "_powervr_rogue_bxm8256_115"},
+        {{"", "Imagination Technologies", "PowerVR BXM-8-256", "", "1.15@6133109"}, 6, true,
+         "_powervr_rogue_bxm8256_115"},
         {{"", "Imagination Technologies", "PowerVR", "", "1.11"}, 6, true, "_111"},
         {{"", "Vivante Corporation", "Vivante OpenCL Device GC7000XSVX"}, 7, false, "_vivante_gc7000xsvx"},
         {{"", "Samsung Electronics", "Samsung Xclipse 940"}, 8, false, "_xclipse_940"},
@@ -42,7 +43,8 @@ TEST(OpenClRuntime, KnowsGpusByTheirTexts) {
     };
     for (const Row& row : rows) {
         const ClGpuKind kind = tarn_cl_gpu_kind(row.texts);
-        EXPECT_EQ(std::tuple(int(kind.vendor), kind.image_mode, kind.family), std::tuple(row.vendor, row.images, row.family))
+        EXPECT_EQ(std::tuple(int(kind.vendor), kind.image_mode, kind.family),
+                  std::tuple(row.vendor, row.images, row.family))
             << row.texts.name << row.texts.version;
     }
     const Property chip("ro.soc.model", "SM6225"), phone("ro.product.device", "KM5906-a");
@@ -61,10 +63,12 @@ TEST(OpenClRuntime, GivesEachVendorItsHintsAndOptions) {
     const Row rows[] = {
         {{"ARM", "Mali-G78", "v1.r44p0", "", both}, "_buffer_half_arm64_mali_valhall_r44p0",
          " -cl-arm-non-uniform-work-group-size -DMAD=mad -DUSE_HALF", false, true},
-        {{"HUAWEI"}, "_buffer_half_arm64", " -cl-arm-non-uniform-work-group-size -DMAD=mad -DUSE_HALF_IO", false, false},
+        {{"HUAWEI"}, "_buffer_half_arm64",
+         " -cl-arm-non-uniform-work-group-size -DMAD=mad -DUSE_HALF_IO", false, false},
         {{"QUALCOMM", "", "Adreno(TM) 650", "", both}, "_image_half_arm64_qc_adreno_640",
          " -DWORK_GROUP_SIZE_HINT_ENABLE -DMAD=mad -DUSE_HALF", true, true},
-        {{"Samsung", "Xclipse 530", "", "", both}, "_buffer_half_arm64_xclipse_530", " -DMAD=fma -DUSE_HALF_IO", false, true},
+        {{"Samsung", "Xclipse 530", "", "", both}, "_buffer_half_arm64_xclipse_530",
+         " -DMAD=fma -DUSE_HALF_IO", false, true},
         {{"Imagination", "", "", "1.13", both}, "_image_half_arm64_113", " -DMAD=mad -DUSE_HALF", false, false},
     };
     const std::vector<int64_t> none, for_context = {0x40c2, 0x40c3, 0x40c9, 0x40cc}, for_queue = {0x1096, 4};
@@ -76,7 +80,8 @@ TEST(OpenClRuntime, GivesEachVendorItsHintsAndOptions) {
         TarnClKernel kernel;
         tarn_cl_kernel_ctor(&kernel, true);
         EXPECT_EQ(kernel.suffix + tarn_cl_runtime().variant, row.key_end);
-        EXPECT_EQ(kernel.options, std::string("-cl-mad-enable -cl-fast-relaxed-math -cl-unsafe-math-optimizations") + row.options);
+        EXPECT_EQ(kernel.options,
+                  std::string("-cl-mad-enable -cl-fast-relaxed-math -cl-unsafe-math-optimizations") + row.options);
         EXPECT_EQ(test_opencl::context_properties(), row.context_hints ? for_context : none);
         EXPECT_EQ(test_opencl::queue_properties(), row.queue_hints ? for_queue : none);
     }

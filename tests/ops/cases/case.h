@@ -84,7 +84,8 @@ inline Case without_opencl_kernel(Case c) { return refused_by(Backend::opencl, t
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
     movement_cases(), normalisation_cases(), windows_cases();
-Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();  // window_sizes
+// In window_sizes.cpp.
+Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();
 
 // Each is a test of its own, for each back end and type.
 struct Family {

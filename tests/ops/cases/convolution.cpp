@@ -44,7 +44,8 @@ Cases convolution_cases() {
             deconvolution("spread in groups", {1, 6, 6, 10}, 4, {.kernel = 3, .pad = 1, .groups = 2})),
         deconvolution("spread, uneven pads", {1, 4, 6, 10}, 4, {.kernel = 4, .stride = 2, .pad = {1, 0, 2, 1}}),
         without_opencl_kernel(
-            deconvolution("spread, dilated", {1, 4, 11, 21}, 3, {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu})),
+            deconvolution("spread, dilated", {1, 4, 11, 21}, 3,
+                          {.kernel = {5, 3}, .stride = {3, 1}, .dilation = {2, 3}, .act = Act::relu})),
         deconvolution("spread, four times", {1, 3, 9, 7}, 2, {.kernel = 4, .stride = 4}),
         without_opencl_kernel(
             deconvolution("spread with gaps", {1, 2, 4, 3}, 3, {.kernel = 2, .stride = 3, .out_pad = {0, 0, 2, 1}})),

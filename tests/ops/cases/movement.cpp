@@ -237,8 +237,10 @@ Cases movement_cases() {
         {"three joined across two seams", real_types, [](Net& n) {
              const Value x = n.input({2, 2, 3, 6}), y = n.input({2, 2, 3, 5}), z = n.input({2, 2, 3, 6});
              const Floats slopes = n.numbers(2);
-             return n.made(concat(n.b, {x, y, z}, dim_w, {.act = Act::prelu, .slopes = slopes}), [&](int i, int c, int h, int w) {
-                 return activated(w < 6 ? x(i, c, h, w) : w < 11 ? y(i, c, h, w - 6) : z(i, c, h, w - 11), Act::prelu, slopes[size_t(c)]);
+             const Tensor all = concat(n.b, {x, y, z}, dim_w, {.act = Act::prelu, .slopes = slopes});
+             return n.made(all, [&](int i, int c, int h, int w) {
+                 const float value = w < 6 ? x(i, c, h, w) : w < 11 ? y(i, c, h, w - 6) : z(i, c, h, w - 11);
+                 return activated(value, Act::prelu, slopes[size_t(c)]);
              });
          }},
         {"shuffled", real_and_bytes, [](Net& n) {

@@ -22,7 +22,8 @@ std::string name_of(const char* kind, const Window& w, Extent size) {
 
 // The smallest input that gives so many outputs.
 Shape input_for(Extent size, int channels, const Window& w, const Pads& pad) {
-    return {2, channels, std::max(1, (size.h - 1) * w.stride.h + (w.kernel.h - 1) * w.dilation + 1 - pad.top - pad.bottom),
+    return {2, channels,
+            std::max(1, (size.h - 1) * w.stride.h + (w.kernel.h - 1) * w.dilation + 1 - pad.top - pad.bottom),
             std::max(1, (size.w - 1) * w.stride.w + (w.kernel.w - 1) * w.dilation + 1 - pad.left - pad.right)};
 }
 
@@ -55,9 +56,11 @@ Case convolution(std::string name, Shape in, int outputs, const ConvOptions& o) 
 void add_convolutions(Cases& all, const char* kind, int groups, std::initializer_list<Window> windows) {
     for (const Window& w : windows)
         for (const Extent size : sizes) {
-            const Pads pad = size.w == 13 ? 0 : Pads{w.kernel.h / 2, (w.kernel.w - 1) / 2, (w.kernel.h - 1) / 2, w.kernel.w / 2};
+            const Pads pad =
+                size.w == 13 ? 0 : Pads{w.kernel.h / 2, (w.kernel.w - 1) / 2, (w.kernel.h - 1) / 2, w.kernel.w / 2};
             const bool large = w.kernel.h * w.kernel.w > 25;
-            const int inputs = large ? 2 : w.kernel.h * w.kernel.w == 1 ? 10 : 6, outputs = groups > 1 ? 6 : large ? 2 : 5;
+            const int inputs = large ? 2 : w.kernel.h * w.kernel.w == 1 ? 10 : 6;
+            const int outputs = groups > 1 ? 6 : large ? 2 : 5;
             all.push_back(convolution(name_of(kind, w, size), input_for(size, inputs, w, pad), outputs,
                                       {.kernel = w.kernel, .stride = w.stride, .dilation = w.dilation, .pad = pad,
                                        .groups = groups, .act = size.w == 5 ? Act::prelu : Act::none}));
@@ -80,16 +83,18 @@ void add_deconvolution(Cases& all, const char* kind, const DeconvOptions& o) {
 void add_poolings(Cases& all, PoolKind kind, std::initializer_list<Window> windows) {
     for (const Window& w : windows)
         for (const Extent size : sizes) {
-            const Pads pad = size.w == 13 ? 0 : Pads{w.kernel.h / 2, w.kernel.w / 2, (w.kernel.h - 1) / 2, (w.kernel.w - 1) / 2};
-            const bool ninth = w.kernel.h == 3 && w.stride.h == 1;       // the CPU's 3 x 3 mean counts its pads regardless
+            const Pads pad =
+                size.w == 13 ? 0 : Pads{w.kernel.h / 2, w.kernel.w / 2, (w.kernel.h - 1) / 2, (w.kernel.w - 1) / 2};
+            const bool ninth = w.kernel.h == 3 && w.stride.h == 1;   // the CPU's 3 x 3 mean counts its pads regardless
             const PoolOptions o = {.kind = kind, .window = w.kernel, .stride = w.stride, .pad = pad,
                                    .count_pads = size.w == 5 || ninth};
-            all.push_back({name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_and_bytes, [=](Net& n) {
-                const Value x = whole_input(n, input_for(size, 2, w, pad));
-                const Tensor y = pool(n.b, x, o);
-                const Plain truth = plain_pool(x, n.b.shape(y), o);
-                return kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
-            }});
+            all.push_back(
+                {name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_and_bytes, [=](Net& n) {
+                     const Value x = whole_input(n, input_for(size, 2, w, pad));
+                     const Tensor y = pool(n.b, x, o);
+                     const Plain truth = plain_pool(x, n.b.shape(y), o);
+                     return kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
+                 }});
         }
 }
 }
@@ -98,20 +103,23 @@ Cases convolution_sizes_cases() {
     Cases all;
     add_convolutions(all, "convolution", 1,
                      {{1}, {1, 2}, {{1, 3}}, {{1, 5}}, {{1, 7}}, {{3, 1}}, {{5, 1}}, {{7, 1}}, {2}, {2, 2},
-                      {3}, {3, 2}, {3, 3}, {3, 1, 2}, {3, 1, 4}, {3, 1, 8}, {3, 1, 16}, {4}, {4, 2}, {4, {4, 1}}, {4, 4},
-                      {5}, {5, 2}, {5, 3}, {7}, {7, 2}, {7, 3}, {9}, {16, 16}, {32, 32}});
-    for (const BorderMode border : {BorderMode::constant, BorderMode::reflect, BorderMode::symmetric, BorderMode::replicate})
+                      {3}, {3, 2}, {3, 3}, {3, 1, 2}, {3, 1, 4}, {3, 1, 8}, {3, 1, 16},
+                      {4}, {4, 2}, {4, {4, 1}}, {4, 4}, {5}, {5, 2}, {5, 3}, {7}, {7, 2}, {7, 3}, {9},
+                      {16, 16}, {32, 32}});
+    for (const BorderMode border :
+         {BorderMode::constant, BorderMode::reflect, BorderMode::symmetric, BorderMode::replicate})
         for (const Extent size : sizes)
             all.push_back(convolution(name_of(("border " + std::to_string(int(border))).c_str(), {5}, size),
-                                      {2, 5, size.h, size.w}, 2, {.kernel = 5, .pad = 2, .border = border, .border_value = 2}));
+                                      {2, 5, size.h, size.w}, 2,
+                                      {.kernel = 5, .pad = 2, .border = border, .border_value = 2}));
     return all;
 }
 
 Cases grouped_sizes_cases() {
     Cases all;
     add_convolutions(all, "groups of", 2,
-                     {{1}, {1, {1, 4}}, {2, 2}, {3}, {3, 2}, {3, 3}, {3, 1, 2}, {3, 1, 4}, {3, 1, 8}, {4, 2}, {5}, {5, 2},
-                      {7}, {7, 2}, {9}});
+                     {{1}, {1, {1, 4}}, {2, 2}, {3}, {3, 2}, {3, 3}, {3, 1, 2}, {3, 1, 4}, {3, 1, 8}, {4, 2},
+                      {5}, {5, 2}, {7}, {7, 2}, {9}});
     add_depthwise(all, {3}, 1);
     add_depthwise(all, {3, 2}, {0, 0, 1, 1});
     add_depthwise(all, {5}, 2);
@@ -127,12 +135,14 @@ Cases deconvolution_sizes_cases() {
     for (const Window& w : {Window{2, 2}, {3, 2}, {3, 3}, {4, 2}, {4, 4}, {8, 4}, {8, 8}, {16, 8}})
         add_deconvolution(all, "spread", {.kernel = w.kernel, .stride = w.stride});
     for (const Window& w : {Window{1, 2}, {2, 2}, {3, 2}, {3, 3}, {4, 2}, {4, 4}, {8, 4}, {16, 8}})
-        add_deconvolution(all, "spread in groups", {.kernel = w.kernel, .stride = w.stride, .groups = 2, .act = Act::prelu});
+        add_deconvolution(all, "spread in groups",
+                          {.kernel = w.kernel, .stride = w.stride, .groups = 2, .act = Act::prelu});
     add_deconvolution(all, "without the first row", {.kernel = 3, .stride = 2, .pad = {1, 1, 0, 0}});
     add_deconvolution(all, "without the last row", {.kernel = 3, .stride = 2, .pad = {0, 0, 1, 1}});
     add_deconvolution(all, "without the outer rows", {.kernel = 4, .stride = 2, .pad = 1});
     add_deconvolution(all, "beyond the result", {.kernel = 2, .stride = 2, .out_pad = {0, 0, 3, 5}});
-    add_deconvolution(all, "cut, and beyond the result", {.kernel = 3, .stride = 2, .pad = {2, 1, 0, 0}, .out_pad = {0, 0, 5, 3}});
+    add_deconvolution(all, "cut, and beyond the result",
+                      {.kernel = 3, .stride = 2, .pad = {2, 1, 0, 0}, .out_pad = {0, 0, 5, 3}});
     return all;
 }
 

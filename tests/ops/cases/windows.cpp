@@ -127,7 +127,8 @@ Cases windows_cases() {
         pooling("mean of 2 x 2", {2, 3, 29, 31}, {.kind = mean, .window = 2, .stride = 2, .rounding = up_inside, .count_pads = true}),
         pooling("mean of 3 x 3, stride 2", {2, 3, 15, 16}, {.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up}),
         without_opencl_kernel(
-            pooling("mean of 3 x 2", {2, 3, 8, 9}, {.kind = mean, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true})),
+            pooling("mean of 3 x 2", {2, 3, 8, 9},
+                    {.kind = mean, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true})),
         pooling("mean, short of the edge", {2, 3, 12, 11}, {.kind = mean, .window = 3, .stride = 2, .count_pads = true}),
         pooling("mean of a plane", {1, 5, 9, 7}, {.kind = mean, .whole_plane = true}),
         pooling("largest of a large plane", {2, 2, 35, 33}, {.whole_plane = true}),

@@ -34,7 +34,8 @@ Blobs large_model(Backend backend, DataType type = DataType::f32) {
         y = conv(b, shuffle_channel(b, y, 2), {.act = Act::prelu, .slopes = slopes}, weights(8, 8), bias);
         const Tensor means = pool(b, y, {.kind = PoolKind::average, .whole_plane = true});
         x = eltwise(b, {x, eltwise(b, {means, y}, Combine::product), y}, Combine::sum);
-        x = level ? pool(b, x, halving) : conv(b, x, {.kernel = 3, .stride = 2, .pad_mode = PadMode::same}, weights(8, 72));
+        x = level ? pool(b, x, halving)
+                  : conv(b, x, {.kernel = 3, .stride = 2, .pad_mode = PadMode::same}, weights(8, 72));
     }
     branches.push_back(deconv(b, x, {.kernel = 3, .stride = 2, .pad = {2, 1, 0, 1}, .act = Act::relu}, weights(2, 72)));
     branches.push_back(pool(b, scale(b, x, slopes, bias), {.window = 3, .stride = 2, .pad_mode = PadMode::same}));
@@ -161,10 +162,12 @@ TEST(OpenClModel, DamagedModelsLeadNowhere) {
     static const auto weights = [](TarnNet& n) -> TarnTensor& { return only_tensor(n, inner_layer(n, 0).constants); };
     damages.insert(damages.end(), {
         {"a pool outside", tarn_mismatch, [](TarnNet& n) { pool_of(n).pool.offset = n.size; }},
-        {"a buffer that is a tensor", tarn_mismatch, [](TarnNet& n) { entries(&n, pool_of(n).pool)[0] = entries(&n, n.tensors)[0]; }},
+        {"a buffer that is a tensor", tarn_mismatch,
+         [](TarnNet& n) { entries(&n, pool_of(n).pool)[0] = entries(&n, n.tensors)[0]; }},
         {"a slot beyond the pool", tarn_mismatch,
          [](TarnNet& n) { at<TarnClSlot>(&n, entries(&n, pool_of(n).slots)[0])->buffer = pool_of(n).pool.size; }},
-        {"a temporary beyond the pool", tarn_mismatch, [](TarnNet& n) { state_word(n, 0, 260) = pool_of(n).pool.size; }},
+        {"a temporary beyond the pool", tarn_mismatch,
+         [](TarnNet& n) { state_word(n, 0, 260) = pool_of(n).pool.size; }},
         {"a temporary without a buffer", tarn_no_room, [](TarnNet& n) { state_word(n, 0, 260) = UINT32_MAX; }},
         {"the CPU's kernel", tarn_bad_argument, [](TarnNet& n) { state_word(n, 0, 0) = named_by_id | 0x6d; }},
         {"the CPU's plan", tarn_bad_argument, [](TarnNet& n) { pool_of(n).record = named_by_id | 0x6a; }},
@@ -172,7 +175,9 @@ TEST(OpenClModel, DamagedModelsLeadNowhere) {
         {"an input that does nothing", tarn_bad_argument,
          [](TarnNet& n) { *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.inputs)[0])->state) = named_by_id | 275; }},
         {"layers that do nothing", tarn_ok,
-         [](TarnNet& n) { for (const uint32_t id : {275, 278, 302}) state_word(n, id % 7, 0) = named_by_id | id; }},
+         [](TarnNet& n) {
+             for (const uint32_t id : {275, 278, 302}) state_word(n, id % 7, 0) = named_by_id | id;
+         }},
         {"a buffer too small", tarn_no_room, [](TarnNet& n) { buffer_of(n, 0).extent[1] = 4; }},
         {"a buffer of no layout", tarn_no_room, [](TarnNet& n) { buffer_of(n, 1).layout = TarnLayout(21); }},
         {"rows longer than their pitch", tarn_no_room, [](TarnNet& n) { result(n).extent[0] = 8; }},
@@ -221,8 +226,9 @@ TEST(OpenClModel, TakesOptionsAndAWorkspaceOfTheEngines) {
 
     graph_of(model)->flags &= ~has_extension;
     std::vector<std::byte> workspace(graph_of(model)->workspace_size);
-    EXPECT_EQ(Tarn_Net_Create(&net, model.graph.data(), graph_size, model.weights.data(), weights_size, workspace.data(),
-                              uint32_t(workspace.size()), &config), tarn_unsupported);
+    EXPECT_EQ(Tarn_Net_Create(&net, model.graph.data(), graph_size, model.weights.data(), weights_size,
+                              workspace.data(), uint32_t(workspace.size()), &config),
+              tarn_unsupported);
     EXPECT_EQ(test_opencl::objects(), 0);
 }
 
@@ -275,7 +281,8 @@ TEST(OpenClModel, WithImagesConstantsArriveButNoKernel) {
                 const TarnTensor& weights = only_tensor(*opened.net, inner_layer(*opened.net, 0).constants);
                 const uint32_t row = tarn_cl_tensor_row_pitch(&weights), plane = tarn_cl_tensor_plane_size(&weights);
                 std::vector<float> read(values.size());
-                tarn_cl_mem_read({4, 9, 3, 1, 2}, tarn_cl_tensor_memory(weights), {row, plane, plane}, read.data(), {9, 27, 27});
+                tarn_cl_mem_read({4, 9, 3, 1, 2}, tarn_cl_tensor_memory(weights), {row, plane, plane}, read.data(),
+                                 {9, 27, 27});
                 EXPECT_EQ(read, values);
                 EXPECT_EQ(row, layout == TarnLayout::plain ? 9u : 12u);
             }

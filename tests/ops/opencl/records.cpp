@@ -12,7 +12,8 @@
 namespace {
 using Describe = std::function<Tensor(NetBuilder&, Tensor)>;
 
-Blobs model_of(const Describe& describe, const Shape& input, Backend backend = Backend::opencl, DataType type = DataType::f32) {
+Blobs model_of(const Describe& describe, const Shape& input, Backend backend = Backend::opencl,
+               DataType type = DataType::f32) {
     NetBuilder b(type);
     b.output(describe(b, b.input(input, {.range = Range{0, 1}})));
     return b.finish(backend);
@@ -59,7 +60,9 @@ TEST(OpenClRecords, EltwiseKeepsTheOrderOfOperandsOfAnySize) {
                 for (const Plain& input : inputs) {
                     const Shape& s = input.shape;
                     const float value = input(n % s.n, c * s.c / 4, y % s.h, x % s.w, z % s.d);
-                    so_far = &input == &inputs[0] ? value : operation == Combine::min ? std::min(so_far, value) : so_far - value;
+                    so_far = &input == &inputs[0]        ? value
+                             : operation == Combine::min ? std::min(so_far, value)
+                                                         : so_far - value;
                 }
                 return activated(so_far, Act::prelu, many[size_t(c)]);
             });
@@ -87,7 +90,8 @@ TEST(OpenClRecords, ConcatJoinsAlongEveryAxisOfAVolume) {
             while (at[axis] >= part->shape[axis]) at[axis] -= part++->shape[axis];
             return (*part)(at.n, at.c, at.h, at.w, at.d);
         });
-        EXPECT_EQ(result_of(parts, [&](NetBuilder& b, const auto& all) { return concat(b, all, Dimension(stored)); }), wanted.data);
+        EXPECT_EQ(result_of(parts, [&](NetBuilder& b, const auto& all) { return concat(b, all, Dimension(stored)); }),
+                  wanted.data);
     }
 
     const std::vector<float> added = {8, 9};
@@ -132,7 +136,8 @@ TEST(OpenClRecords, ConstantsOfBytesBecomeHalves) {
         weights.type = DataType::u8, weights.zero_point = 10, weights.scale = 0.5f;
         const uint8_t bytes[] = {12, 14, 16, 8, 10, 30};
         std::memcpy(&model.weights[weights.data - 8], bytes, sizeof bytes);
-        EXPECT_EQ(OpenNet(model).run({{1, 1, 1, 2, 2, 2}}), groups == 1 ? std::vector<float>{24} : (std::vector<float>{6, 18}));
+        EXPECT_EQ(OpenNet(model).run({{1, 1, 1, 2, 2, 2}}),
+                  groups == 1 ? std::vector<float>{24} : (std::vector<float>{6, 18}));
     }
 }
 
@@ -146,8 +151,10 @@ TEST(OpenClRecords, PadsFollowTheInputWhileTheKernelsNameFits) {
     };
     const Row rows[] = {
         {[](NetBuilder& b, Tensor x) { return conv(b, x, {.kernel = 2, .stride = 2, .pad_mode = same}, some(8)); }, 0},
-        {[](NetBuilder& b, Tensor x) { return deconv(b, x, {.kernel = 3, .stride = 2, .pad_mode = same}, some(18)); }, 0},
-        {[](NetBuilder& b, Tensor x) { return pool(b, x, {.window = 2, .stride = 2, .rounding = PoolRounding::up}); }, 0},
+        {[](NetBuilder& b, Tensor x) { return deconv(b, x, {.kernel = 3, .stride = 2, .pad_mode = same}, some(18)); },
+         0},
+        {[](NetBuilder& b, Tensor x) { return pool(b, x, {.window = 2, .stride = 2, .rounding = PoolRounding::up}); },
+         0},
         {[](NetBuilder& b, Tensor x) {
              return pool(b, x, {.kind = PoolKind::average, .window = 3, .stride = 2, .pad_mode = same});
          }, 0},
@@ -175,20 +182,30 @@ TEST(OpenClRecords, TheBuilderRefusesWhatNoneCanRun) {
         DataType type = DataType::f32;
     };
     const Refusal refusals[] = {
-        {"an index of maxima", tarn_unsupported, [](auto& b, auto x) { return pool_with_index(b, x, {.window = 2})[1]; }},
+        {"an index of maxima", tarn_unsupported,
+         [](auto& b, auto x) { return pool_with_index(b, x, {.window = 2})[1]; }},
         {"bytes", tarn_unsupported, [](auto& b, auto x) { return shuffle_channel(b, x, 2); }, DataType::u8},
         {"16 bits", tarn_unsupported, [](auto& b, auto x) { return shuffle_channel(b, x, 2); }, DataType::i16},
         {"output ahead of a deconvolution's result", tarn_unsupported,
-         [](auto& b, auto x) { return deconv(b, x, {.kernel = 2, .stride = 2, .out_pad = {1, 0, 0, 0}}, some(16)); }},
-        {"nine operands", tarn_bad_argument, [](auto& b, auto x) { return eltwise(b, std::vector(9, x), Combine::sum); }},
+         [](auto& b, auto x) {
+             return deconv(b, x, {.kernel = 2, .stride = 2, .out_pad = {1, 0, 0, 0}}, some(16));
+         }},
+        {"nine operands", tarn_bad_argument,
+         [](auto& b, auto x) { return eltwise(b, std::vector(9, x), Combine::sum); }},
         {"eighteen parts", tarn_bad_argument, [](auto& b, auto x) { return concat(b, std::vector(18, x)); }},
-        {"parts of different planes", tarn_bad_argument, [](auto& b, auto x) { return concat(b, {x, b.input({1, 4, 5, 7})}); }},
+        {"parts of different planes", tarn_bad_argument,
+         [](auto& b, auto x) {
+             return concat(b, {x, b.input({1, 4, 5, 7})});
+         }},
         {"channels that don't divide", tarn_bad_argument,
-         [](auto& b, auto x) { return eltwise(b, {x, b.input({1, 3, 5, 6})}, Combine::product); }},
+         [](auto& b, auto x) {
+             return eltwise(b, {x, b.input({1, 3, 5, 6})}, Combine::product);
+         }},
         {"groups that don't divide", tarn_bad_argument, [](auto& b, auto x) { return shuffle_channel(b, x, 3); }},
         {"a stride that hides that the window is too large", tarn_bad_argument,
          [](auto& b, auto x) { return conv(b, x, {.kernel = 7, .stride = 3}, some(196)); }},
-        {"too few slopes", tarn_bad_argument, [](auto& b, auto x) { return scale(b, x, some(4), {}, Act::prelu, some(3)); }},
+        {"too few slopes", tarn_bad_argument,
+         [](auto& b, auto x) { return scale(b, x, some(4), {}, Act::prelu, some(3)); }},
     };
     for (const Refusal& refusal : refusals) {
         const auto write = [&] { return model_of(refusal.layer, {1, 4, 5, 6}, Backend::opencl, refusal.type), 0; };

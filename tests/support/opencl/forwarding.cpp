@@ -87,7 +87,8 @@ cl_int clGetPlatformInfo(cl_platform_id platform, cl_platform_info name, size_t 
     if (disguise && name == CL_PLATFORM_NAME) return answer("A phone", size, value, returned);
     return pass(REAL(clGetPlatformInfo), platform, name, size, value, returned);
 }
-cl_int clGetDeviceIDs(cl_platform_id platform, cl_device_type type, cl_uint capacity, cl_device_id* devices, cl_uint* count) {
+cl_int clGetDeviceIDs(cl_platform_id platform, cl_device_type type, cl_uint capacity, cl_device_id* devices,
+                      cl_uint* count) {
     return pass(REAL(clGetDeviceIDs), platform, type, capacity, devices, count);
 }
 cl_int clGetDeviceInfo(cl_device_id device, cl_device_info name, size_t size, void* value, size_t* returned) {
@@ -130,8 +131,9 @@ cl_program clCreateProgramWithSource(cl_context context, cl_uint count, const ch
                                      cl_int* error) {
     return make(REAL(clCreateProgramWithSource), error, context, count, texts, lengths);
 }
-cl_program clCreateProgramWithBinary(cl_context context, cl_uint count, const cl_device_id* devices, const size_t* sizes,
-                                     const unsigned char** binaries, cl_int* statuses, cl_int* error) {
+cl_program clCreateProgramWithBinary(cl_context context, cl_uint count, const cl_device_id* devices,
+                                     const size_t* sizes, const unsigned char** binaries, cl_int* statuses,
+                                     cl_int* error) {
     return make(REAL(clCreateProgramWithBinary), error, context, count, devices, sizes, binaries, statuses);
 }
 cl_int clBuildProgram(cl_program program, cl_uint count, const cl_device_id* devices, const char* options,
@@ -144,8 +146,8 @@ cl_int clBuildProgram(cl_program program, cl_uint count, const cl_device_id* dev
 cl_int clGetProgramInfo(cl_program program, cl_program_info name, size_t size, void* value, size_t* returned) {
     return pass(REAL(clGetProgramInfo), program, name, size, value, returned);
 }
-cl_int clGetProgramBuildInfo(cl_program program, cl_device_id device, cl_program_build_info name, size_t size, void* value,
-                             size_t* returned) {
+cl_int clGetProgramBuildInfo(cl_program program, cl_device_id device, cl_program_build_info name, size_t size,
+                             void* value, size_t* returned) {
     return pass(REAL(clGetProgramBuildInfo), program, device, name, size, value, returned);
 }
 cl_int clReleaseProgram(cl_program program) { return let_go(REAL(clReleaseProgram), program); }
@@ -162,7 +164,8 @@ cl_int clGetKernelWorkGroupInfo(cl_kernel kernel, cl_device_id device, cl_kernel
 cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint axes, const size_t* offset,
                               const size_t* global, const size_t* local, cl_uint count, const cl_event* after,
                               cl_event* event) {
-    return with_event(event, pass(REAL(clEnqueueNDRangeKernel), queue, kernel, axes, offset, global, local, count, after, event));
+    return with_event(
+        event, pass(REAL(clEnqueueNDRangeKernel), queue, kernel, axes, offset, global, local, count, after, event));
 }
 cl_int clReleaseKernel(cl_kernel kernel) { return let_go(REAL(clReleaseKernel), kernel); }
 
@@ -177,12 +180,13 @@ cl_int clReleaseEvent(cl_event event) { return let_go(REAL(clReleaseEvent), even
 cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void* host, cl_int* error) {
     return make(REAL(clCreateBuffer), error, context, flags, size, host);
 }
-cl_mem clCreateSubBuffer(cl_mem parent, cl_mem_flags flags, cl_buffer_create_type type, const void* region, cl_int* error) {
+cl_mem clCreateSubBuffer(cl_mem parent, cl_mem_flags flags, cl_buffer_create_type type, const void* region,
+                         cl_int* error) {
     return make(REAL(clCreateSubBuffer), error, parent, flags, type, region);
 }
 // PoCL makes no image of a buffer: one that asks for that gets memory of its own.
-cl_mem clCreateImage(cl_context context, cl_mem_flags flags, const cl_image_format* format, const cl_image_desc* description,
-                     void* host, cl_int* error) {
+cl_mem clCreateImage(cl_context context, cl_mem_flags flags, const cl_image_format* format,
+                     const cl_image_desc* description, void* host, cl_int* error) {
     cl_image_desc alone = *description;
     alone.buffer = nullptr;
     alone.image_row_pitch = 0;
@@ -192,26 +196,28 @@ cl_int clReleaseMemObject(cl_mem memory) {
     if (memory == left_mapped) left_mapped = nullptr, --held;
     return let_go(REAL(clReleaseMemObject), memory);
 }
-cl_int clEnqueueWriteBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size, const void* from,
-                            cl_uint count, const cl_event* after, cl_event* event) {
-    return with_event(event, pass(REAL(clEnqueueWriteBuffer), queue, buffer, wait, offset, size, from, count, after, event));
+cl_int clEnqueueWriteBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size,
+                            const void* from, cl_uint count, const cl_event* after, cl_event* event) {
+    return with_event(event,
+                      pass(REAL(clEnqueueWriteBuffer), queue, buffer, wait, offset, size, from, count, after, event));
 }
 cl_int clEnqueueReadBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size, void* to,
                            cl_uint count, const cl_event* after, cl_event* event) {
-    return with_event(event, pass(REAL(clEnqueueReadBuffer), queue, buffer, wait, offset, size, to, count, after, event));
+    return with_event(event,
+                      pass(REAL(clEnqueueReadBuffer), queue, buffer, wait, offset, size, to, count, after, event));
 }
-void* clEnqueueMapBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, cl_map_flags flags, size_t offset, size_t size,
-                         cl_uint count, const cl_event* after, cl_event* event, cl_int* error) {
+void* clEnqueueMapBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, cl_map_flags flags, size_t offset,
+                         size_t size, cl_uint count, const cl_event* after, cl_event* event, cl_int* error) {
     return make(REAL(clEnqueueMapBuffer), error, queue, buffer, wait, flags, offset, size, count, after, event);
 }
 void* clEnqueueMapImage(cl_command_queue queue, cl_mem image, cl_bool wait, cl_map_flags flags, const size_t* origin,
-                        const size_t* region, size_t* row_pitch, size_t* slice_pitch, cl_uint count, const cl_event* after,
-                        cl_event* event, cl_int* error) {
-    return make(REAL(clEnqueueMapImage), error, queue, image, wait, flags, origin, region, row_pitch, slice_pitch, count, after,
-                event);
+                        const size_t* region, size_t* row_pitch, size_t* slice_pitch, cl_uint count,
+                        const cl_event* after, cl_event* event, cl_int* error) {
+    return make(REAL(clEnqueueMapImage), error, queue, image, wait, flags, origin, region, row_pitch, slice_pitch,
+                count, after, event);
 }
-cl_int clEnqueueUnmapMemObject(cl_command_queue queue, cl_mem memory, void* mapped, cl_uint count, const cl_event* after,
-                               cl_event* event) {
+cl_int clEnqueueUnmapMemObject(cl_command_queue queue, cl_mem memory, void* mapped, cl_uint count,
+                               const cl_event* after, cl_event* event) {
     const cl_int error = pass(REAL(clEnqueueUnmapMemObject), queue, memory, mapped, count, after, event);
     if (error || memory == left_mapped) left_mapped = error ? memory : nullptr;
     if (!error) --held;
@@ -235,8 +241,8 @@ cl_int clEnqueueSVMFree(cl_command_queue queue, cl_uint pointers, void** memory,
     if (!error) held -= int(pointers);
     return with_event(event, error);
 }
-cl_int clEnqueueSVMMap(cl_command_queue queue, cl_bool wait, cl_map_flags flags, void* memory, size_t size, cl_uint count,
-                       const cl_event* after, cl_event* event) {
+cl_int clEnqueueSVMMap(cl_command_queue queue, cl_bool wait, cl_map_flags flags, void* memory, size_t size,
+                       cl_uint count, const cl_event* after, cl_event* event) {
     return with_event(event, pass(REAL(clEnqueueSVMMap), queue, wait, flags, memory, size, count, after, event));
 }
 cl_int clEnqueueSVMUnmap(cl_command_queue queue, void* memory, cl_uint count, const cl_event* after, cl_event* event) {

@@ -58,7 +58,8 @@ INLINE void put4(float4 values, float* to) { to[0] = values.x, to[1] = values.y,
 // Exactly these elements, in fours where there are as many: a single half is slow to load.
 INLINE void load_run(float* to, global const Stored* from, int count) {
     if (HALVES && count >= 4) {
-        UNROLLED for (int i = 0; i < count; i += 4) put4(load4(from + AT_MOST(i, count - 4)), to + AT_MOST(i, count - 4));
+        UNROLLED for (int i = 0; i < count; i += 4)
+            put4(load4(from + AT_MOST(i, count - 4)), to + AT_MOST(i, count - 4));
     } else {
         UNROLLED for (int i = 0; i < count; ++i) to[i] = load1(from + i);
     }
@@ -103,7 +104,8 @@ INLINE float over_group(float value, bool largest, local float* shared) {
     shared[own] = value;
     barrier(CLK_LOCAL_MEM_FENCE);
     for (int apart = get_local_size(0) / 2; apart > 0; apart /= 2) {
-        if (own < apart) shared[own] = largest ? fmax(shared[own], shared[own + apart]) : shared[own] + shared[own + apart];
+        if (own < apart)
+            shared[own] = largest ? fmax(shared[own], shared[own + apart]) : shared[own] + shared[own + apart];
         barrier(CLK_LOCAL_MEM_FENCE);
     }
     const float result = shared[0];

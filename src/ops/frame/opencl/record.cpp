@@ -11,7 +11,9 @@ using enum ClLayer::Step;
 
 bool is_real(DataType type) { return type == DataType::f32 || type == DataType::f16; }
 uint64_t in_fours(int32_t extent) { return (uint64_t(extent) + 3) / 4 * 4; }
-uint64_t plane_count(const Shape& shape) { return bounded_product({uint64_t(shape.n), uint64_t(shape.c), uint64_t(shape.d)}); }
+uint64_t plane_count(const Shape& shape) {
+    return bounded_product({uint64_t(shape.n), uint64_t(shape.c), uint64_t(shape.d)});
+}
 
 DataType main_type(TarnNet* net, TarnLayer& head) {
     const uint32_t tensor = first(net, head.outputs.count ? head.outputs : head.inputs);
@@ -23,10 +25,13 @@ DataType main_type(TarnNet* net, TarnLayer& head) {
 void refuse_quantised(TarnNet* net, uint32_t layer) {
     if (is_op_type(net, layer, 0) || is_op_type(net, layer, 1)) return;
     for (TarnIndexList* list : {&at<TarnLayer>(net, layer)->inputs, &at<TarnLayer>(net, layer)->outputs})
-        for (const uint32_t tensor : entries(net, *list)) require(!is_quantised(tensor_at(net, tensor).type), tarn_unsupported);
+        for (const uint32_t tensor : entries(net, *list))
+            require(!is_quantised(tensor_at(net, tensor).type), tarn_unsupported);
 }
 
-void set_group(TarnClKernelHandle* kernel, uint32_t size) { kernel->local_x = size, kernel->local_y = kernel->local_z = 1; }
+void set_group(TarnClKernelHandle* kernel, uint32_t size) {
+    kernel->local_x = size, kernel->local_y = kernel->local_z = 1;
+}
 }
 
 void ClPass::bind(const Shape& work, std::initializer_list<ClArgument> arguments) const {
@@ -34,8 +39,8 @@ void ClPass::bind(const Shape& work, std::initializer_list<ClArgument> arguments
     int failed = 0;
     for (const ClArgument& argument : arguments) failed |= argument.set(kernel);
     kernel->next_argument = 0;
-    failed |= tarn_cl_kernel_set_work_size(kernel, uint32_t(work.w), uint32_t(work.h), uint32_t(work.d), uint32_t(work.c),
-                                           uint32_t(work.n));
+    failed |= tarn_cl_kernel_set_work_size(kernel, uint32_t(work.w), uint32_t(work.h), uint32_t(work.d),
+                                           uint32_t(work.c), uint32_t(work.n));
     require(!failed, tarn_bad_argument);
 }
 

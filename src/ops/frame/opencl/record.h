@@ -1,7 +1,7 @@
 // An operator's record for OpenCL: one function that lists its passes.
 //
-// The frame calls it to plan the pool, to prepare, to bind and to run. A pass is true when its arguments are wanted: only
-// then may shapes be looked at, and what they are used for be checked with require().
+// The frame calls it to plan the pool, to prepare, to bind and to run. A pass is true when its arguments are wanted:
+// only then may shapes be looked at, and what they are used for be checked with require().
 //
 //     void passes(ClLayer& l) {
 //         if (ClPass pass = l.pass(l.state<ClState<204>>().kernel, "tanh")) {
@@ -12,7 +12,8 @@
 //     const ClRecord cl_kernel_tanh = cl_record<ClState<204>, 291>(passes);
 //
 // The kernel's name is a row in ops/opencl_kernels.cpp. Tensors lie as N, C, D, H, W; pitch and plane belong to the
-// planned shape, and what lies beyond W and H may hold anything, NaN too. A kernel may write up to W and H rounded up to 4.
+// planned shape, and what lies beyond W and H may hold anything, NaN too. A kernel may write up to W and H rounded up
+// to 4.
 #pragma once
 #include <cfloat>
 #include <string>
@@ -48,7 +49,9 @@ public:
     template <class T, size_t count> ClArgument(const std::array<T, count>& block) { keep(block); }
     ClArgument(LocalMemory memory) : size(memory.bytes), is_local(true) {}
 
-    int set(TarnClKernelHandle* kernel) const { return tarn_cl_kernel_set_arg(kernel, size, is_local ? nullptr : bytes); }
+    int set(TarnClKernelHandle* kernel) const {
+        return tarn_cl_kernel_set_arg(kernel, size, is_local ? nullptr : bytes);
+    }
 
 private:
     template <class T> void keep(const T& value) {
@@ -90,7 +93,7 @@ public:
 
     // The kernel's precision is that of `type`, unless another is named. Binding refuses a kernel of another name.
     ClPass pass(TarnClKernelHandle& kernel, const std::string& name, DataType precision = DataType::none);
-    // For a choice between kernels that stays when shapes change: `fits` until the kernel exists, then whether it is this.
+    // For a choice that stays when shapes change: `fits` until the kernel exists, then whether it has this name.
     bool chose(const TarnClKernelHandle& kernel, const std::string& name, bool fits) const;
     void convert_constants() const;            // in a net of halves: those of bytes or int32, once
 
@@ -104,7 +107,8 @@ public:
     ClTensor out_like(const Shape& shape) const;       // the first, which has to have that shape
     // Lives in a buffer of the pool while the layer runs. Its record and the buffer's number lie in the state.
     ClTensor temporary(TarnTensor& record, ClBufferNumber& buffer, const Shape& shape, DataType of = DataType::none);
-    ClTensor own(const TarnTensor& record) const { return placed(record, record.type, tarn_no_room); }    // has its memory
+    // Any other that has its memory.
+    ClTensor own(const TarnTensor& record) const { return placed(record, record.type, tarn_no_room); }
 
     // Constants. Element c of a vector lies at c · plane; row i of output o of weights at o · plane + i · pitch.
     ClTensor vector(size_t i, int32_t count) const;
@@ -195,7 +199,9 @@ constexpr ClRecord cl_record(void (*passes)(ClLayer&), void (*describe)(Finishin
     made.prepare = [](TarnNet* net, uint32_t, uint32_t layer, uint32_t) { return list_passes(prepare, net, layer); };
     made.reshape = [](TarnNet* net, uint32_t, uint32_t layer) { return list_passes(bind, net, layer); };
     made.run = [](TarnNet* net, uint32_t, uint32_t layer) { return list_passes(run, net, layer); };
-    made.unprepare = [](TarnNet* net, uint32_t state, uint32_t, uint32_t) { return empty_state<State, true>(net, state), 0; };
+    made.unprepare = [](TarnNet* net, uint32_t state, uint32_t, uint32_t) {
+        return empty_state<State, true>(net, state), 0;
+    };
     return made;
 }
 
