@@ -8,7 +8,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "common/check.h"
-#include "support/emulator.h"
+#include "support/needs_denoise.h"
 #include "support/night_burst.h"
 #include "support/property.h"
 

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "api/context.h"
-#include "support/emulator.h"
+#include "support/needs_denoise.h"
 #include "support/night_burst.h"
 #include "support/sweep.h"
 

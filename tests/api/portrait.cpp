@@ -47,7 +47,7 @@ TEST(Portrait, ABurstGetsItsMaskWithoutOpenCl) {
 }
 
 TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
-    SWEEP();
+    NEEDS_DENOISE();
     const NightBurst burst = shoot(photograph_at_night(1.0f / 2));
     Camera camera(burst.options.size);
     VrlTuningBlock tuning = {};

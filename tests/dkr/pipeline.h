@@ -10,7 +10,7 @@
 #include "common/check.h"
 #include "common/raw_format.h"
 #include "dkr/tenebra.h"
-#include "support/emulator.h"
+#include "support/needs_denoise.h"
 #include "support/night_burst.h"
 #include "support/property.h"
 
