@@ -24,7 +24,7 @@ template <uint32_t vendor> BackEnd on_vulkan(const char* name) {
     };
     BackEnd row = {name, Backend::vulkan, {}, 1e-5f, 0x1p-10f, has_kernel};
     if (has_vulkan) row.types = {DataType::f32, DataType::f16};
-    row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<TestGpu>(VulkanStandIn::Settings{vendor}); };
+    row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<OpenTestGpu>(vendor); };
     row.takes_volumes = false;
     return row;
 }

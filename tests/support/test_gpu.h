@@ -7,6 +7,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include "engine/vulkan/context.h"
 #include "stand_ins/vulkan.h"
 
 // The emulated phone has no driver: that for its processor doesn't run in the emulator.
@@ -39,4 +40,14 @@ public:
 
 private:
     testing::ScopedTrace trace;
+};
+
+// For many small nets in a row: opening the device takes longer than they do.
+class OpenTestGpu : TestGpu {
+public:
+    explicit OpenTestGpu(uint32_t vendor) : TestGpu({.vendor = vendor}) { tarn_vk_net_attach(&holder); }
+    ~OpenTestGpu() { tarn_vk_net_detach(&holder); }
+
+private:
+    TarnNet holder = {};
 };

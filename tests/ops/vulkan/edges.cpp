@@ -25,7 +25,7 @@ std::vector<To> passed(TarnNet* net, Side in, std::vector<From> from, Side out, 
 
 class VulkanEdges : public testing::TestWithParam<uint32_t> {
     void SetUp() override { NEEDS_VULKAN(); }
-    TestGpu gpu{{.vendor = GetParam()}};
+    OpenTestGpu gpu{GetParam()};
 };
 INSTANTIATE_TEST_SUITE_P(, VulkanEdges, testing::ValuesIn(both_modes), mode_name);
 }

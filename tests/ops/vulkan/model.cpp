@@ -251,8 +251,7 @@ TEST(VulkanModel, DamagedModelsLeadNowhere) {
     };
     const TestNet net(Backend::vulkan);
     for (const uint32_t vendor : both_modes) {
-        const TestGpu gpu({.vendor = vendor});
-        const OpenNet staying(small_model());             // keeps the device open
+        const OpenTestGpu gpu(vendor);
         expect_damaged_headers_refused(net);
         expect_statuses(net, damages_of_any_model());
         expect_statuses(net, of_vulkan);

@@ -58,14 +58,8 @@ Tensor ones_beside_nan(NetBuilder& b, Shape shape) {
 }
 
 class VulkanRecords : public testing::TestWithParam<uint32_t> {
-    void SetUp() override {
-        NEEDS_VULKAN();
-        NetBuilder b;
-        b.output(b.input({}));
-        keeps_the_device.emplace(b.finish(Backend::vulkan));
-    }
-    TestGpu gpu{{.vendor = GetParam()}};
-    std::optional<OpenNet> keeps_the_device;
+    void SetUp() override { NEEDS_VULKAN(); }
+    OpenTestGpu gpu{GetParam()};
 };
 INSTANTIATE_TEST_SUITE_P(, VulkanRecords, testing::ValuesIn(both_modes), mode_name);
 }
