@@ -1,25 +1,5 @@
 #include "engine/backend.h"
 
-#include "engine/opencl/device.h"
-
-const TarnRuntimeTable* tarn_backend_runtime_table(uint32_t backend) {
-    switch (TarnBackendId(backend)) {
-    case TarnBackendId::cpu: return &cpu_runtime_table;
-    case TarnBackendId::opencl:
-    case TarnBackendId::vulkan: return &gpu_runtime_table;
-    default: return nullptr;
-    }
-}
-
-const TarnDeviceTable* tarn_backend_device_table(uint32_t backend) {
-    switch (TarnBackendId(backend)) {
-    case TarnBackendId::cpu: return &cpu_device_table;
-    case TarnBackendId::opencl: return &opencl_device_table;
-    case TarnBackendId::vulkan: return &vulkan_device_table;
-    default: return nullptr;
-    }
-}
-
 const char* tarn_backend_names() { return "Neon\0Ocl\0HVX\0Cadence\0Vulkan"; }
 
 int tarn_device_attach(TarnDevice** device, uint32_t backend) {

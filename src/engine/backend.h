@@ -14,7 +14,7 @@ struct TarnRuntimeTable {
 
     void (*set_input_data)(TarnNet*, uint32_t i, void* data);
     int (*get_input_tensor)(TarnNet*, uint32_t i, TarnTensor** tensor);
-    void (*set_input_shape)(TarnNet*, uint32_t i, const int32_t* dims);
+    int (*set_input_shape)(TarnNet*, uint32_t i, const int32_t* dims);
     void (*set_input_align)(TarnNet*, uint32_t i, const int32_t* align);
     void (*set_input_type)(TarnNet*, uint32_t i, uint32_t type);
     void (*set_input_layout)(TarnNet*, uint32_t i, uint32_t layout);
@@ -36,7 +36,7 @@ struct TarnRuntimeTable {
     uint32_t (*input_dims)(TarnNet*, uint32_t i, int32_t* dims, uint32_t count);
     uint32_t (*output_dims)(TarnNet*, uint32_t i, int32_t* dims, uint32_t count);
     uint32_t (*query)(const TarnNet* net_or_header, uint32_t key);
-    void (*set_scalar)(TarnNet*, uint32_t id, const void* value, uint32_t type);
+    int (*set_scalar)(TarnNet*, uint32_t id, const void* value, uint32_t type);
     int (*attach_external)(TarnNet*, void* object, void* argument);
     int (*run_external)(TarnNet*, void*, void*);
     int (*finalize_device)(TarnNet*);
@@ -46,6 +46,9 @@ struct TarnRuntimeTable {
     int (*version)(uint32_t out[4]);
 };
 static_assert(sizeof(TarnRuntimeTable) == 31 * sizeof(void*));
+
+// Fills any place that answers with a status.
+inline constexpr auto not_offered = [](auto...) -> int { return tarn_unsupported; };
 
 struct TarnDeviceTable {
     TarnDevice* (*get)(const TarnDeviceTable*);
@@ -72,6 +75,6 @@ const char* tarn_backend_names();                                       // five,
 int tarn_device_attach(TarnDevice** device, uint32_t backend);          // a failure leaves no device
 int tarn_device_detach(TarnDevice* device, TarnNet* net = nullptr);
 
-extern const TarnRuntimeTable cpu_runtime_table, gpu_runtime_table;
+extern const TarnRuntimeTable cpu_runtime_table, gpu_runtime_table, dsp_runtime_table, vpu_runtime_table;
 extern const TarnDeviceTable cpu_device_table;
 extern const TarnDeviceTable vulkan_device_table;

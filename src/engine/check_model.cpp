@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <set>
 #include <vector>
 
 #include "common/check.h"
@@ -36,15 +37,38 @@ public:
         for (const uint32_t layer : entries(net, net->layers)) take_layer(layer, any_inner);
         for (const uint32_t layer : entries(net, net->outputs)) take_layer(layer, 0);
 
-        std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.offset < b.offset; });
-        for (size_t i = 1; i < pieces.size(); ++i)
-            require(pieces[i - 1].offset + pieces[i - 1].size <= pieces[i].offset, tarn_mismatch);
+        check_overlaps();
         check_references();
+        if (has_scalars) check_scalars();
+    }
+
+    // No record is looked up: an accelerator's engine may know others than ours.
+    void run_for_edges() {
+        for (const TarnArenaVector* vector : {&net->inputs, &net->outputs}) take_vector(*vector);
+        if (has_scalars)
+            for (const TarnArenaVector* vector : {&net->scalar_ids, &net->scalar_values}) take_vector(*vector);
+        for (const uint32_t layer : entries(net, net->inputs)) take(layer, sizeof(TarnInputLayer), Kind::layer);
+        std::set<uint32_t> results;            // two outputs may have the same
+        for (const uint32_t layer : entries(net, net->outputs)) {
+            take(layer, sizeof(TarnEdgeLayer), Kind::layer);
+            TarnIndexList& list = at<TarnLayer>(net, layer)->inputs;
+            require(list.count > 0, tarn_mismatch);
+            if (list.count > 1) take(list.value, uint64_t{list.count} * sizeof(Word), Kind::other);
+            results.insert(first(net, list));
+        }
+        for (const uint32_t tensor : results) take(tensor, sizeof(TarnTensor), Kind::tensor);
+        check_overlaps();
         if (has_scalars) check_scalars();
     }
 
 private:
     static constexpr uint32_t any_inner = op_types;
+
+    void check_overlaps() {
+        std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.offset < b.offset; });
+        for (size_t i = 1; i < pieces.size(); ++i)
+            require(pieces[i - 1].offset + pieces[i - 1].size <= pieces[i].offset, tarn_mismatch);
+    }
 
     bool is_inside(uint32_t offset, uint64_t size) const {
         return offset >= header_end && offset + size <= net->arena_start;
@@ -145,11 +169,10 @@ private:
                                         : offsetof(TarnNet, options);
     std::vector<Piece> pieces;
 };
-}
 
-int check_model(TarnNet* net) {
+int check(TarnNet* net, void (Survey::*run)()) {
     try {
-        Survey(net).run();
+        (Survey(net).*run)();
         return tarn_ok;
     } catch (const Fault& fault) {
         return fault.status;
@@ -157,3 +180,7 @@ int check_model(TarnNet* net) {
         return tarn_no_room;
     }
 }
+}
+
+int check_model(TarnNet* net) { return check(net, &Survey::run); }
+int check_edges(TarnNet* net) { return check(net, &Survey::run_for_edges); }

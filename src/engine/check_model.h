@@ -9,6 +9,9 @@
 #include "engine/net_block.h"
 
 int check_model(TarnNet* net);
+// For back ends that hand the whole net to a device: only what the host itself reads. That is the layers at the edges,
+// the outputs' tensors, and the places of scalars.
+int check_edges(TarnNet* net);
 
 // What a record's `survey` works with. That function takes the parts of the block that its state refers to before it
 // reads them, clears the pointers that were stored, and throws a Fault for what can't be. The net's tensors have been

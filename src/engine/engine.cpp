@@ -59,6 +59,7 @@ int open(void* block, uint32_t block_size, const void* weights, uint32_t weights
 
 int place_workspace(TarnNet& net, void* workspace, uint32_t size) {
     net.workspace = 0;
+    if (net.backend == TarnBackendId::hexagon) return tarn_ok;        // it takes none
     if (!workspace) return net.workspace_size ? tarn_bad_argument : tarn_ok;
     uint64_t start = reinterpret_cast<uint64_t>(workspace);
     const uint64_t end = start + size;

@@ -2,8 +2,7 @@
 //
 // As in a net's block, what lies inside is named by its distance from the start.
 #pragma once
-#include <cstddef>
-#include <cstdint>
+#include "engine/net_block.h"
 
 #pragma pack(push, 1)
 struct TarnExternal {
@@ -16,8 +15,15 @@ struct TarnExternal {
     uint32_t reserved2[2];
     uint32_t flags;
     uint32_t device_flags;
-    uint32_t entry_count, entries;
+    uint32_t entry_count, entries;     // where a word for each entry lies, which tells its place
     uint32_t device_copy;      // where the pointer to its copy on the GPU lies; that starts as null
+};
+
+// The statistics of one normalisation. The data of both tensors lie in the object.
+struct TarnExternalEntry {
+    uint32_t id;
+    float factor;
+    TarnTensor first, second;
 };
 #pragma pack(pop)
 static_assert(offsetof(TarnExternal, backend) == 44 && offsetof(TarnExternal, flags) == 56);

@@ -1,6 +1,7 @@
 #include "engine/layers.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/arena.h"
 
@@ -48,14 +49,12 @@ void tarn_output_layer_init(TarnNet* net, void* record) {
 namespace {
 TarnEdgeLayer& edge(TarnNet* net, uint32_t layer) { return *at<TarnEdgeLayer>(net, layer); }
 
-// Stores values until the first one below 1, and marks the net when one of them is new.
-void set_some(TarnNet* net, uint32_t flag, auto* fields, const int32_t* values, int count) {
-    using Field = std::remove_pointer_t<decltype(fields)>;
-    for (int i = 0; i < count && values[i] >= 1; ++i)
-        if (fields[i] != Field(values[i])) {
-            fields[i] = Field(values[i]);
-            net->flags |= flag;
-        }
+// Marks the net when one of the values is new. The fields of a layer aren't aligned.
+template <class Field> void set_fields(TarnNet* net, uint32_t flag, void* fields, const int32_t* values, int count) {
+    Field aligned[dimensions];
+    std::memcpy(aligned, fields, sizeof aligned);
+    if (set_some(aligned, values, count)) net->flags |= flag;
+    std::memcpy(fields, aligned, sizeof aligned);
 }
 
 void set_data(TarnNet* net, uint32_t layer, uint32_t flag, void* data) {
@@ -66,12 +65,11 @@ void set_data(TarnNet* net, uint32_t layer, uint32_t flag, void* data) {
 
 void set_shape(TarnNet* net, uint32_t layer, uint32_t flag, const int32_t* dims) {
     if (!layer || !dims) return;
-    const TarnLayout layout = edge(net, layer).layout;
-    set_some(net, flag, edge(net, layer).dims, dims, layout == TarnLayout::ncdhw || layout == TarnLayout::ndhwc ? 5 : 4);
+    set_fields<int32_t>(net, flag, edge(net, layer).dims, dims, rank_of(edge(net, layer).layout));
 }
 
 void set_align(TarnNet* net, uint32_t layer, uint32_t flag, const int32_t* align) {
-    if (layer && align) set_some(net, flag, edge(net, layer).align, align, 4);
+    if (layer && align) set_fields<uint32_t>(net, flag, edge(net, layer).align, align, 4);
 }
 
 void set_type(TarnNet* net, uint32_t layer, uint32_t flag, uint32_t type) {
@@ -89,9 +87,9 @@ void set_layout(TarnNet* net, uint32_t layer, uint32_t flag, uint32_t layout) {
 void get_tensor(TarnNet* net, uint32_t tensor, TarnTensor** out) {
     if (out && tensor) *out = at<TarnTensor>(net, tensor);
 }
+}
 
-uint32_t get_dims(TarnNet* net, uint32_t layer, int32_t* out, uint32_t capacity) {
-    const int32_t (&dims)[dimensions] = edge(net, layer).dims;
+uint32_t get_dims(const int32_t (&dims)[dimensions], int32_t* out, uint32_t capacity) {
     uint32_t count = dimensions;
     while (count > 1 && dims[count - 1] < 2) --count;
     if (!out) return count;
@@ -99,7 +97,6 @@ uint32_t get_dims(TarnNet* net, uint32_t layer, int32_t* out, uint32_t capacity)
     count = std::min(count, capacity);
     std::copy_n(dims, count, out);
     return count;
-}
 }
 
 int tarn_input_layer_shape(TarnNet* net, uint32_t layer) {
@@ -133,7 +130,7 @@ void tarn_input_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor) {
     if (layer) get_tensor(net, first(net, edge(net, layer).head.outputs), tensor);
 }
 uint32_t tarn_input_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count) {
-    return get_dims(net, layer, dims, count);
+    return get_dims(edge(net, layer).dims, dims, count);
 }
 void* tarn_input_host_data(TarnNet* net, uint32_t layer) { return layer ? edge(net, layer).data : nullptr; }
 
@@ -152,7 +149,7 @@ void tarn_output_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor) {
     if (layer) get_tensor(net, first(net, edge(net, layer).head.inputs), tensor);
 }
 uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count) {
-    return tarn_net_reshape(net) ? 0 : get_dims(net, layer, dims, count);
+    return tarn_net_reshape(net) ? 0 : get_dims(edge(net, layer).dims, dims, count);
 }
 void* tarn_output_host_data(TarnNet* net, uint32_t layer) { return tarn_input_host_data(net, layer); }
 

@@ -60,6 +60,18 @@ void tarn_output_get_tensor(TarnNet* net, uint32_t layer, TarnTensor** tensor);
 uint32_t tarn_output_get_dims(TarnNet* net, uint32_t layer, int32_t* dims, uint32_t count);
 void* tarn_output_host_data(TarnNet* net, uint32_t layer);
 
+// The rules of these setters and getters, for records of any kind. True: a value was new.
+constexpr int rank_of(TarnLayout layout) { return layout == TarnLayout::ncdhw || layout == TarnLayout::ndhwc ? 5 : 4; }
+template <class Field> bool set_some(Field* fields, const int32_t* values, int count) {
+    bool changed = false;
+    for (int i = 0; i < count && values[i] >= 1; ++i) {
+        changed |= fields[i] != Field(values[i]);
+        fields[i] = Field(values[i]);
+    }
+    return changed;
+}
+uint32_t get_dims(const int32_t (&dims)[dimensions], int32_t* out, uint32_t capacity);
+
 // Visits the layers in the order in which they run; the first status that isn't 0 ends the walk.
 template <class Visit> int each_layer(TarnNet* net, const TarnArenaVector& list, Visit&& visit) {
     for (const uint32_t layer : entries(net, list))

@@ -40,7 +40,9 @@ enum TarnStatus : int {
     tarn_no_data = 7,            // a run without weights, workspace or a caller's buffer, or one that the GPU fails
     tarn_no_plan = 8,            // for a partial run
     tarn_no_opencl = 9,          // its runtime can't be set up
+    tarn_not_completed = 100,    // a request to the VPU
     tarn_unsupported = 101,      // by this back end
+    tarn_busy = 1000,            // another thread runs this net on the DSP
 };
 
 #pragma pack(push, 1)

@@ -10,32 +10,27 @@ bool allowed(const TarnNet* net) { return may_extend(net, 2); }
 uint32_t area_bytes(uint32_t layers) { return round_up(4 * layers, 128); }
 uint32_t layer_count(const TarnNet* net) { return net->inputs.size + net->layers.size + net->outputs.size; }
 
-// 0 when every layer that the outputs need could be listed.
+// 0 when every layer that the outputs need could be listed. A layer goes on the stack once, so there is room for all.
 int find_needed(TarnNet* net, IdStack& stack, IdSet& visited, IdSet& needed) {
-    for (uint32_t i = net->partial_outputs.size; i-- > 0;)
-        if (tarn_idstack_push(net, &stack, entries(net, net->partial_outputs)[i])) return tarn_no_plan;
-    uint32_t layer;
-    while (!tarn_idstack_top(net, &stack, &layer)) {
+    const auto visit = [&](uint32_t layer) {
+        return layer && !tarn_idset_add(net, &visited, layer) && !tarn_idstack_push(net, &stack, layer);
+    };
+    for (const uint32_t layer : entries(net, net->partial_outputs))
+        if (!visit(layer)) return tarn_no_plan;
+    for (uint32_t layer; !tarn_idstack_top(net, &stack, &layer);) {
+        const std::span<Word> inputs = entries(net, at<TarnLayer>(net, layer)->inputs);
         const bool is_input = tarn_vec_contains(net, &net->partial_inputs, layer);
-        if (tarn_idset_contains(net, &visited, layer)) {
-            tarn_idstack_pop(net, &stack);
-            if (!is_input && !tarn_vec_contains(net, &net->partial_outputs, layer) &&
-                !tarn_idset_contains(net, &needed, layer))
-                tarn_idset_add(net, &needed, layer);
+        if (inputs.empty() && !is_input) return tarn_no_plan;     // it hangs on an input that wasn't chosen
+        const auto producer = [&](uint32_t tensor) -> uint32_t { return at<TarnTensor>(net, tensor)->producer; };
+        const auto next = std::ranges::find_if(inputs, [&](uint32_t tensor) {
+            return !is_input && !tarn_idset_contains(net, &visited, producer(tensor));
+        });
+        if (next != inputs.end()) {
+            if (!visit(producer(*next))) return tarn_no_plan;
             continue;
         }
-        if (!is_input) {
-            const std::span<Word> inputs = entries(net, at<TarnLayer>(net, layer)->inputs);
-            if (inputs.empty()) return tarn_no_plan;              // it hangs on an input that wasn't chosen
-            for (size_t i = inputs.size(); i-- > 0;) {
-                const uint32_t producer = at<TarnTensor>(net, inputs[i])->producer;
-                if (!producer) return tarn_no_plan;
-                // One that has been visited adds nothing; leaving it out keeps the stack within the number of layers.
-                if (!tarn_idset_contains(net, &visited, producer) && tarn_idstack_push(net, &stack, producer))
-                    return tarn_no_plan;
-            }
-        }
-        if (tarn_idset_add(net, &visited, layer)) return tarn_no_plan;
+        tarn_idstack_pop(net, &stack);
+        tarn_idset_add(net, &needed, layer);
     }
     return 0;
 }
@@ -116,6 +111,14 @@ int tarn_idset_add(TarnNet*, IdSet* set, uint32_t id) {
 int tarn_idset_contains(TarnNet*, const IdSet* set, uint32_t id) {
     return std::find(set->storage, set->storage + set->count, id) != set->storage + set->count;
 }
+int tarn_idset_empty(TarnNet*, const IdSet* set) { return set->count == 0; }
+int tarn_idset_full(TarnNet*, const IdSet* set) { return set->count == set->capacity; }
+uint32_t tarn_idset_size(TarnNet*, const IdSet* set) { return set->count; }
+int tarn_idset_remove_last(TarnNet*, IdSet* set) {
+    if (!set->count) return tarn_bad_argument;
+    set->storage[--set->count] = 0;
+    return 0;
+}
 
 int tarn_idstack_init(TarnNet*, IdStack* stack, uint32_t* storage, uint32_t capacity) {
     if (!storage) return tarn_bad_argument;
@@ -124,8 +127,10 @@ int tarn_idstack_init(TarnNet*, IdStack* stack, uint32_t* storage, uint32_t capa
 }
 void tarn_idstack_clear(TarnNet*, IdStack* stack) { *stack = {stack->capacity, -1, nullptr}; }
 int tarn_idstack_empty(TarnNet*, const IdStack* stack) { return stack->top == -1; }
-int tarn_idstack_push(TarnNet*, IdStack* stack, uint32_t id) {
-    if (stack->top + 1 == int32_t(stack->capacity)) return tarn_bad_argument;
+uint32_t tarn_idstack_size(TarnNet*, const IdStack* stack) { return uint32_t(stack->top + 1); }
+int tarn_idstack_full(TarnNet* net, const IdStack* stack) { return tarn_idstack_size(net, stack) == stack->capacity; }
+int tarn_idstack_push(TarnNet* net, IdStack* stack, uint32_t id) {
+    if (tarn_idstack_full(net, stack)) return tarn_bad_argument;
     stack->storage[++stack->top] = id;
     return 0;
 }

@@ -29,9 +29,16 @@ int tarn_idset_init(TarnNet*, IdSet* set, uint32_t* storage, uint32_t capacity);
 void tarn_idset_clear(TarnNet*, IdSet* set);
 int tarn_idset_add(TarnNet*, IdSet* set, uint32_t id);
 int tarn_idset_contains(TarnNet*, const IdSet* set, uint32_t id);
+int tarn_idset_empty(TarnNet*, const IdSet* set);
+int tarn_idset_full(TarnNet*, const IdSet* set);
+uint32_t tarn_idset_size(TarnNet*, const IdSet* set);
+int tarn_idset_remove_last(TarnNet*, IdSet* set);
+
 int tarn_idstack_init(TarnNet*, IdStack* stack, uint32_t* storage, uint32_t capacity);
 void tarn_idstack_clear(TarnNet*, IdStack* stack);
 int tarn_idstack_empty(TarnNet*, const IdStack* stack);
+int tarn_idstack_full(TarnNet*, const IdStack* stack);
+uint32_t tarn_idstack_size(TarnNet*, const IdStack* stack);
 int tarn_idstack_push(TarnNet*, IdStack* stack, uint32_t id);
 int tarn_idstack_pop(TarnNet*, IdStack* stack);
 int tarn_idstack_top(TarnNet*, const IdStack* stack, uint32_t* id);

@@ -111,6 +111,7 @@ constexpr auto dims_getter = [](TarnNet* net, uint32_t i, int32_t* dims, uint32_
     const uint32_t layer = find_layer(net, i);
     return layer ? get(net, layer, dims, count) : 0;
 };
+template <auto act> constexpr auto succeeding = [](auto... arguments) -> int { return act(arguments...), tarn_ok; };
 constexpr auto input = tarn_net_input_layer, output = tarn_net_output_layer;
 
 constexpr TarnRuntimeTable cpu_table = {
@@ -119,7 +120,7 @@ constexpr TarnRuntimeTable cpu_table = {
     .release = release,
     .set_input_data = setter<input, tarn_input_set_data>,
     .get_input_tensor = nullptr,
-    .set_input_shape = setter<input, tarn_input_set_shape>,
+    .set_input_shape = succeeding<setter<input, tarn_input_set_shape>>,
     .set_input_align = setter<input, tarn_input_set_align>,
     .set_input_type = setter<input, tarn_input_set_type>,
     .set_input_layout = setter<input, tarn_input_set_layout>,
@@ -133,12 +134,12 @@ constexpr TarnRuntimeTable cpu_table = {
     .set_output_layout = setter<output, tarn_output_set_layout>,
     .output_scale = [](TarnNet* net, uint32_t i) { return output_tensor(net, i).scale; },
     .output_zero_point = [](TarnNet* net, uint32_t i) { return uint32_t(output_tensor(net, i).zero_point); },
-    .reserved = [](TarnNet*, void*) -> int { return tarn_unsupported; },
+    .reserved = not_offered,
     .create_with_workspace = create_with_workspace,
     .input_dims = dims_getter<input, tarn_input_get_dims>,
     .output_dims = dims_getter<output, tarn_output_get_dims>,
     .query = query,
-    .set_scalar = tarn_net_set_scalar,
+    .set_scalar = succeeding<tarn_net_set_scalar>,
     .attach_external = nullptr,
     .run_external = nullptr,
     .finalize_device = nullptr,
@@ -188,7 +189,7 @@ constexpr TarnRuntimeTable gpu_table() {
     table.get_input_tensor = tensor_getter<input, tarn_input_get_tensor>;
     table.get_output_tensor = tensor_getter<output, tarn_output_get_tensor>;
     table.attach_external = attach_external;
-    table.run_external = [](TarnNet*, void*, void*) -> int { return tarn_unsupported; };
+    table.run_external = not_offered;
     table.finalize_device = [](TarnNet* net) {
         return takes_external(net) ? tarn_net_device_finalize(net) : int{tarn_unsupported};
     };

@@ -7,11 +7,12 @@
 #include "engine/arena.h"
 #include "engine/backend.h"
 #include "engine/partial_run.h"
+#include "engine/runner.h"
 
 namespace ops {
 namespace {
 constexpr uint32_t constant_alignment = 128;                     // OpenCL makes a buffer of its own of each constant
-constexpr const Target* targets[] = {&cpu_target, &opencl_target, &vulkan_target};
+constexpr const Target* targets[] = {&cpu_target, &opencl_target, &vulkan_target, &dsp_target, &vpu_target};
 
 uint32_t new_tensor(TarnNet* net) {
     const uint32_t tensor = tarn_tensor_alloc(net);
@@ -118,6 +119,12 @@ Tensor NetBuilder::fix(Tensor x, const Format& format) {
     return x;
 }
 
+void NetBuilder::name_scalar(uint32_t id, Tensor x, uint32_t parameter) {
+    const uint32_t layer = record(x).producer, size = layers.at(layer).op->type->record.size;
+    require(id && parameter >= sizeof(TarnLayer) && parameter <= size - sizeof(Word), tarn_bad_argument);
+    require(scalars.emplace(id, layer + parameter).second, tarn_bad_argument);
+}
+
 std::vector<const Operator*> NetBuilder::operators() const {
     std::vector<const Operator*> all;
     for (const auto& [place, layer] : layers) all.push_back(layer.op);
@@ -143,8 +150,8 @@ void NetBuilder::quantise_outputs(TarnNet* net, uint32_t layer, const Target& ta
 void NetBuilder::finish_layer(TarnNet* net, uint32_t layer, const Target& target, std::vector<std::byte>& weights) const {
     const auto& [op, description] = layers.at(layer);
     quantise_outputs(net, layer, target);
-    Finishing f = {net, layer, target.backend, description.constants,
-                   op->has(description.kernel, target.backend) ? description.kernel : nullptr};
+    Finishing f = {net, layer, target.kernels, description.constants,
+                   op->has(description.kernel, target.kernels) ? description.kernel : nullptr};
     store_constants(net, layer, f.constants);
     if (description.finish) description.finish(f);
     target.adapt(f);
@@ -166,7 +173,7 @@ Blobs NetBuilder::finish(Backend backend) const {
     GrowingBlock graph = block;
     std::vector<std::byte> weights(sizeof(TarnWeights));
     graph.make_room();
-    graph.net()->backend = backend;
+    graph.net()->backend = target.kernels;
     target.begin(graph.net());
     each_layer(block.net(), [&](uint32_t layer) {
         graph.make_room();
@@ -177,6 +184,11 @@ Blobs NetBuilder::finish(Backend backend) const {
     graph.make_room();
     TarnNet* const net = graph.net();
     target.plan(net);
+    net->backend = backend;
+    for (const auto& [id, place] : scalars) {
+        if (const int status = tarn_net_add_scalar_id(net, id)) throw Fault(status);
+        tarn_net_add_scalar_value(net, place);
+    }
     if (const int status = tarn_partial_init(net)) throw Fault(status);
     each_layer(net, [&](uint32_t layer) {
         name_by_id(net, layer);

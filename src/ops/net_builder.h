@@ -66,6 +66,9 @@ public:
     }
     std::vector<Tensor> add_layer(const Operator& op, LayerDescription layer, const std::function<void(void*)>& fill = {});
 
+    // Lets Tarn_Net_SetScalar change a parameter of the layer that writes x: so many bytes into its record. IDs are above 0.
+    void name_scalar(uint32_t id, Tensor x, uint32_t parameter);
+
     std::vector<const Operator*> operators() const;         // of all layers
     // Throws also for an 8-bit tensor that neither has a range nor is passed one.
     Blobs finish(Backend backend) const;
@@ -82,5 +85,6 @@ private:
     GrowingBlock block;                           // the graph so far: no scales, no kernels, no memory plan
     std::map<uint32_t, Layer> layers;             // by their places, like the
     std::map<uint32_t, Format> formats;           // tensors' ranges and alignments
+    std::map<uint32_t, uint32_t> scalars;         // their places, by ID
 };
 }

@@ -6,9 +6,6 @@
 #ifdef NORVALE_ON_PHONE
 void* open_library(const char* path) { return dlopen(path, RTLD_NOW); }
 #else
-void* android_load_sphal_library(const char* name, int flags) { return dlopen(name, flags); }
-int android_unload_sphal_library(void* handle) { return dlclose(handle); }
-
 void* open_library(const char* path) {
     if (void* const found = dlopen(path, RTLD_NOW)) return found;
     Dl_info here;

@@ -10,19 +10,24 @@ constexpr int flags = RTLD_NOW | RTLD_GLOBAL | RTLD_NODELETE;     // the sanitiz
 #endif
 }
 
-VendorLibrary::VendorLibrary(const char* name) : support(dlopen("libvndksupport.so", RTLD_NOW | RTLD_GLOBAL)) {
-    if (support) {
-        const auto load = reinterpret_cast<void* (*)(const char*, int)>(dlsym(support, "android_load_sphal_library"));
-        unload = reinterpret_cast<int (*)(void*)>(dlsym(support, "android_unload_sphal_library"));
-        if (load && unload) library = load(name, flags);
-    } else {
-        library = dlopen(name, flags);
-    }
-    if (!library) dlerror();                   // so that the next caller of dlerror doesn't get ours
+VendorLibrary::VendorLibrary(const char* name, Way way) {
+    void* (*load)(const char*, int) = nullptr;
+    const auto look_in = [&](const char* where) {
+        if (support) dlclose(support);
+        support = dlopen(where, RTLD_NOW | RTLD_GLOBAL | RTLD_NODELETE);      // others find it in the process
+        if (!support) return false;
+        load = reinterpret_cast<decltype(load)>(dlsym(support, "android_load_sphal_library"));
+        unload = reinterpret_cast<decltype(unload)>(dlsym(support, "android_unload_sphal_library"));
+        return load && unload;
+    };
+    if ((way == by_any_way && look_in(nullptr)) || look_in("libvndksupport.so")) library = load(name, flags);
+    if (!library) unload = nullptr;
+    if (!library && (!support || way == by_any_way)) library = dlopen(name, flags);
+    dlerror();                                 // so that its next caller doesn't get ours
 }
 
 VendorLibrary::~VendorLibrary() {
-    if (library && support) unload(library);
+    if (unload) unload(library);
     else if (library && dlclose(library)) dlerror();
     if (support && dlclose(support)) dlerror();
 }

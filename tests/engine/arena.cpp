@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "engine/partial_run.h"
+
 namespace {
 struct Block {
     explicit Block(uint32_t size) : memory(size) { net = tarn_arena_init(memory.data(), size); }
@@ -98,4 +100,20 @@ TEST(Arena, FreeListMergesNeighbours) {
     for (const int i : {0, 2, 4, 6, 8, 1, 3, 9, 7, 5}) tarn_freelist_free(block.net, list, place[i], 98);
     EXPECT_EQ(at<TarnFreeList>(block.net, list)->count, 1u);
     EXPECT_EQ(tarn_freelist_alloc(block.net, list, 1000), 8u);
+}
+
+TEST(IdSets, AndStacksTellHowFullTheyAre) {
+    uint32_t storage[2];
+    IdSet set;
+    tarn_idset_init(nullptr, &set, storage, 2);
+    EXPECT_EQ(tarn_idset_remove_last(nullptr, &set), tarn_bad_argument);
+    for (const uint32_t id : {5u, 6u}) tarn_idset_add(nullptr, &set, id);
+    EXPECT_TRUE(tarn_idset_full(nullptr, &set) && !tarn_idset_empty(nullptr, &set));
+    EXPECT_EQ(tarn_idset_remove_last(nullptr, &set), 0);
+    EXPECT_TRUE(tarn_idset_size(nullptr, &set) == 1 && storage[1] == 0 && tarn_idset_contains(nullptr, &set, 5));
+
+    IdStack stack;
+    tarn_idstack_init(nullptr, &stack, storage, 2);
+    for (const int status : {0, 0, 2}) EXPECT_EQ(tarn_idstack_push(nullptr, &stack, 9), status);
+    EXPECT_TRUE(tarn_idstack_full(nullptr, &stack) && tarn_idstack_size(nullptr, &stack) == 2);
 }

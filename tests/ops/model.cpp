@@ -113,6 +113,17 @@ TEST(Model, StepsAndPartsEqualTheWholeRun) {
     EXPECT_FALSE(has_flag(opened.net, runs_partially));
 }
 
+TEST(Model, APartialPlanTakesAProducerThatIsUsedOften) {
+    NetBuilder b;
+    Tensor x = scale(b, b.input({1, 1, 16, 16}), std::vector<float>{2});
+    for (int i = 0; i < 2; ++i) x = eltwise(b, {x, x}, Combine::product);
+    b.output(x);
+    OpenNet opened(b.finish(Backend::cpu));
+    const uint32_t first = 0;
+    EXPECT_EQ(tarn_partial_plan(opened.net, &first, 1, &first, 1), 0);
+    EXPECT_EQ(opened.net->partial_layers.size, 3u);
+}
+
 TEST(Model, LiveTensorsNeverShareMemory) {
     const TestNet net;
     OpenNet opened(net.model);

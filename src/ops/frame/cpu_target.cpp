@@ -1,4 +1,4 @@
-// Models for the CPU: its own choice of kernels, and one workspace for all tensors and scratch.
+// Models for the CPU and the accelerators: the CPU's choice of kernels, and one workspace for all tensors and scratch.
 #include "common/check.h"
 #include "engine/arena.h"
 #include "engine/backend.h"
@@ -55,7 +55,15 @@ void plan_workspace(TarnNet* net) {
     net->workspace_size = at<TarnCpuNetState>(net, net->net_state)->size;
     tarn_freelist_init(net, offsetof(TarnNet, workspace_heap), 8, net->workspace_size);
 }
+
+// The DSP's host takes the type of an edge for that of its tensor.
+void name_native_type(Finishing& f) {
+    if (is_op_type(f.net, f.layer, 1)) f.parameters<TarnEdgeLayer>().type = f.out().type;
+    if (is_op_type(f.net, f.layer, 0)) f.parameters<TarnEdgeLayer>().type = f.in().type;
+}
 }
 
 const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace};
+const Target dsp_target = {Backend::hexagon, false, begin, name_native_type, choose, plan_workspace, Backend::cpu};
+const Target vpu_target = {Backend::vpu, false, begin, [](Finishing&) {}, choose, plan_workspace, Backend::cpu};
 }

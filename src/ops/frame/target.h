@@ -30,8 +30,9 @@ struct Target {
     void (*adapt)(Finishing&);                    // after the layer's own hook: the constants, as this back end reads them
     void (*choose)(const Finishing&);             // makes the layer's state
     void (*plan)(TarnNet*);                       // the memory of tensors and scratch, and the size of the workspace
+    Backend kernels = backend;                    // whose records the model names: an accelerator's is the CPU's
 };
-extern const Target cpu_target, opencl_target, vulkan_target;
+extern const Target cpu_target, opencl_target, vulkan_target, dsp_target, vpu_target;
 
 // Tells when each tensor is written and when it has been read for the last time, in the order in which layers run: the
 // one plan behind workspaces and pools.
