@@ -162,7 +162,6 @@ int tarn_net_attach_external(TarnNet* net, void*, void* argument) {
     if (table.attach_external)
         if (const int status = table.attach_external(net->device, net, argument)) return status;
     return each_layer(net, [&](uint32_t layer) {
-        if (!is_op_type(net, layer, 35)) return 0;
         const uint32_t state = at<TarnLayer>(net, layer)->state;
         const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
         return kernel && kernel->finish ? kernel->finish(net, state, layer) : 0;

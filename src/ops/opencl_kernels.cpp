@@ -67,6 +67,36 @@ constexpr Source shuffle_channel = {
 constexpr Source softmax = {
 #include "ops/normalisation/softmax.cl.inc"
 };
+constexpr Source statistics = {
+#include "ops/normalisation/statistics.cl.inc"
+};
+constexpr Source norms = {
+#include "ops/normalisation/norms.cl.inc"
+};
+constexpr const char* across_channels =
+#include "ops/normalisation/channels.cl.inc"
+;
+constexpr Source reduction = {
+#include "ops/normalisation/reduction.cl.inc"
+, across_channels};
+constexpr Source lp_normalize = {
+#include "ops/normalisation/lp_normalize.cl.inc"
+, across_channels};
+constexpr Source max_mask = {
+#include "ops/normalisation/max_mask.cl.inc"
+, across_channels};
+constexpr Source max_sum_norm = {
+#include "ops/normalisation/max_sum_norm.cl.inc"
+, across_channels};
+constexpr const char* indices =
+#include "ops/normalisation/indices.cl.inc"
+;
+constexpr Source argmax = {
+#include "ops/normalisation/argmax.cl.inc"
+, indices};
+constexpr Source top_k = {
+#include "ops/normalisation/top_k.cl.inc"
+, indices};
 
 // A source learns more from the name: "_k3x5_s2x2_d1x1_p0x1x0x1" defines KERNEL_H as 3 and KERNEL_W as 5, and likewise
 // STRIDE_, DILATION_ and PAD_.
@@ -212,6 +242,23 @@ constexpr Row rows[] = {
     {"softmax_axis_h", softmax, "AXIS=H", {item(4)}},
     {"softmax_axis_w", softmax, "AXIS=W", {item(1)}},
     {"softmax_axis_w_reduce", softmax, "AXIS=W IN_GROUPS", {item(1)}},
+    {"instance_norm_step0", statistics, "", {item(1)}},
+    {"instance_norm_step1", norms, "", {item(4)}},
+    {"layer_norm_w_step0", statistics, "OF_ROWS", {item(1)}},
+    {"layer_norm_w_step1", norms, "OF_ROWS", {item(4)}},
+    {"mad_in", norms, "TIMES_PLUS", {item(4)}},
+    {"reduce_mean_axis_c", reduction, "SIGN=0", {item(4)}},
+    {"reduce_max_axis_c", reduction, "SIGN=1", {item(4)}},
+    {"reduce_min_axis_c", reduction, "SIGN=-1", {item(4)}},
+    {"normalizenn_axis_c", lp_normalize, "", {item(4)}},
+    {"max_select", max_mask, "", {item(4)}},
+    {"max_select_norm_step0", max_sum_norm, "BY_LARGEST", {item(4)}},
+    {"max_select_norm_step1", max_sum_norm, "", {item(4)}},
+    {"argmax_axis_c", argmax, "SIGN=1", {item(4)}},
+    {"argmin_axis_c", argmax, "SIGN=-1", {item(4)}},
+    {"argmax_axis_dhw", argmax, "SIGN=1 OF_PLACES", {item(1)}},
+    {"argmin_axis_dhw", argmax, "SIGN=-1 OF_PLACES", {item(1)}},
+    {"topk", top_k, "", {item(1)}},
 };
 
 std::vector<std::string> split(const std::string& text, char between) {

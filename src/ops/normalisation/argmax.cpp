@@ -2,14 +2,13 @@
 #include <cstdio>
 
 #include "ops/frame/shape_rules.h"
+#include "ops/normalisation/indices.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-constexpr uint32_t all_places = 7;                            // of a channel; the result is its d, h and w
-
 #pragma pack(push, 1)
 struct ArgLayer {
     TarnLayer head;
@@ -59,16 +58,37 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     };
     return run_as<float>(net, offset, {.output = whole ? DataType::i32 : DataType::f32}, body);
 }
+
+// The kernel's precision is the input's: the indices may be ints.
+void find_on_opencl(ClLayer& l, const std::string& name) {
+    const uint32_t axis = l.parameters<ArgLayer>().axis;
+    const bool channels = axis == dim_c;
+    require(channels || axis == all_places, tarn_bad_argument);
+    const DataType type = l.record_in().type;
+    const ClPass pass = l.pass(l.state<ClState<204>>().kernel, name + (channels ? "_axis_c" : "_axis_dhw"), type);
+    if (!pass) return;
+    const ClTensor in = l.in(0, type);
+    const ClIndices out = channels ? index_output(l, 0, {in.n, 1, in.h, in.w, in.d}, in.c)
+                                   : index_output(l, 0, {in.n, in.c, 1, 3}, std::max({in.d, in.h, in.w}));
+    const Shape work = channels ? out.shape() : Shape{.h = in.c, .w = pass.group_for(in.d * in.h), .d = in.n};
+    pass.bind(work, {in, out, Int16{in.w, in.h, in.d, in.c, in.pitch, in.plane,
+                                    out.w, out.h, out.d, out.c, out.pitch, out.plane, out.is_real, out.bytes}});
+}
+
+Tensor add(NetBuilder& b, const Operator& op, Tensor x, Dimension axis, DataType indices) {
+    return b.add<ArgLayer>(op, {.inputs = {x}, .format = {.type = indices}}, [&](ArgLayer& l) { l.axis = axis; });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_argmax = op_type<ArgLayer, 0x341>(104, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_argmax = cpu_kernel<KernelState<9>, 0x3e7>(run);
-const Operator op_argmax = {"ArgMax", &op_desc_argmax, {&cpu_kernel_argmax, &cpu_kernel_argmax}};
+const ClRecord cl_kernel_argmax = cl_record<ClState<204>, 835>([](ClLayer& l) { find_on_opencl(l, "argmax"); });
+const Operator op_argmax = {"ArgMax", &op_desc_argmax, {&cpu_kernel_argmax, &cpu_kernel_argmax}, {&cl_kernel_argmax}};
 
 const TarnOpTypeDescriptor op_desc_argmin = op_type<ArgLayer, 0x35d>(108, one_to_one<shape>);
-const Operator op_argmin = {"ArgMin", &op_desc_argmin};
+const ClRecord cl_kernel_argmin = cl_record<ClState<204>, 873>([](ClLayer& l) { find_on_opencl(l, "argmin"); });
+const Operator op_argmin = {"ArgMin", &op_desc_argmin, {}, {&cl_kernel_argmin}};
 
-Tensor argmax(NetBuilder& b, Tensor x, Dimension axis, DataType indices) {
-    return b.add<ArgLayer>(op_argmax, {.inputs = {x}, .format = {.type = indices}}, [&](ArgLayer& l) { l.axis = axis; });
-}
+Tensor argmax(NetBuilder& b, Tensor x, Dimension axis, DataType indices) { return add(b, op_argmax, x, axis, indices); }
+Tensor argmin(NetBuilder& b, Tensor x, Dimension axis, DataType indices) { return add(b, op_argmin, x, axis, indices); }
 }

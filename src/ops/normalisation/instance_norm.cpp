@@ -8,36 +8,15 @@
 #include "ops/frame/byte_finish.h"
 #include "ops/frame/byte_map.h"
 #include "ops/frame/map.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/totals.h"
-#include "ops/normalisation/normalisation.h"
+#include "ops/normalisation/norm_layers.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct InstanceNormLayer {
-    TarnLayer head;
-    float epsilon = 0;
-    uint32_t affine = 0;                      // 4: the first two constants scale and shift each channel
-    uint32_t activation = 0;                  // Act
-    uint32_t reserved[8] = {};
-};
-struct InstanceNormMadLayer {
-    TarnLayer head;
-    uint32_t variant = 0;                     // no kernel knows another
-    float epsilon = 0;
-    uint32_t affine = 0;
-    uint32_t activation = 0;
-    uint32_t reserved[8] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(InstanceNormLayer) == 76);
-static_assert(sizeof(InstanceNormMadLayer) == 80);
-
-constexpr uint32_t scaled_and_shifted = 4;    // as `affine`
-
 template <class T> int normalise(TarnNet* net, uint32_t offset, const ViewOf<T>& in, const ViewOf<T>& out) {
     const InstanceNormLayer& l = *at<InstanceNormLayer>(net, offset);
     const bool affine = l.affine == scaled_and_shifted;
@@ -93,22 +72,18 @@ void finish(Finishing& f) {
 const TarnOpTypeDescriptor op_desc_instancenorm = op_type<InstanceNormLayer, 0xce>(35, copy_four);
 const TarnKernelRecord cpu_kernel_instancenorm = cpu_kernel<KernelState<11>, 0x1dd>(run);
 const Operator op_instance_norm = {
-    "InstanceNorm", &op_desc_instancenorm, {&cpu_kernel_instancenorm, &cpu_kernel_instancenorm}};
+    "InstanceNorm", &op_desc_instancenorm, {&cpu_kernel_instancenorm, &cpu_kernel_instancenorm},
+    {&cl_kernel_instancenorm}};
 
 const TarnOpTypeDescriptor op_desc_instance_norm_mad =
     op_type<InstanceNormMadLayer, 0x347>(105, with_tensors<{3}, {1}, first_five>);
-const Operator op_instance_norm_mad = {"InstanceNormMad", &op_desc_instance_norm_mad};
+const Operator op_instance_norm_mad = {"InstanceNormMad", &op_desc_instance_norm_mad, {}, {&cl_kernel_mad_in}};
 
-Tensor instance_norm(NetBuilder& b, Tensor x, const NormOptions& o) {
-    require(o.scales.size() == o.shifts.size(), tarn_bad_argument);
-    LayerDescription layer = {.inputs = {x}, .finish = finish};
-    const Role role = is_quantised(b.record(x).type) ? Role::single : Role::like_data;
-    if (!o.scales.empty()) layer.constants = {by_channel(role, o.scales), by_channel(role, o.shifts)};
-    if (o.act == Act::prelu) layer.constants.push_back(by_channel(role, o.slopes));
-    return b.add<InstanceNormLayer>(op_instance_norm, layer, [&](InstanceNormLayer& l) {
-        l.epsilon = o.epsilon;
-        l.affine = o.scales.empty() ? 0 : scaled_and_shifted;
-        l.activation = uint32_t(o.act);
-    });
+Tensor instance_norm(NetBuilder& b, Tensor x, const NormOptions& options) {
+    return add_norm<InstanceNormLayer>(b, op_instance_norm, {.inputs = {x}, .finish = finish}, options, [](auto&) {});
+}
+
+Tensor instance_norm_mad(NetBuilder& b, Tensor x, Tensor times, Tensor plus, const NormOptions& options) {
+    return add_norm<InstanceNormMadLayer>(b, op_instance_norm_mad, {{x, times, plus}}, options, [](auto&) {});
 }
 }

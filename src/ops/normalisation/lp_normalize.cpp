@@ -1,6 +1,7 @@
 // Lp normalisation: divides the channels at each place by their norm.
 #include <cmath>
 
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
@@ -36,11 +37,23 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         return tarn_ok;
     });
 }
+
+void on_opencl(ClLayer& l) {
+    const LpNormalizeLayer& p = l.parameters<LpNormalizeLayer>();
+    require(p.axis == dim_c && p.p == 2, tarn_bad_argument);
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, "normalizenn_axis_c")) {
+        const ClTensor in = l.in(), out = l.out_like(in);
+        pass.bind(out, {in, out, Int8{in.d, in.c, in.pitch, in.plane, out.pitch, out.plane}, std::array{+p.p, +p.epsilon}});
+    }
+    l.convert_constants();
+}
 }
 
 const TarnOpTypeDescriptor op_desc_lp_normalize = op_type<LpNormalizeLayer, 0x248>(63, copy_five);
 const TarnKernelRecord cpu_kernel_lp_normalize = cpu_kernel<KernelState<9>, 0x275>(run);
-const Operator op_lp_normalize = {"LpNormalize", &op_desc_lp_normalize, {&cpu_kernel_lp_normalize}};
+const ClRecord cl_kernel_normalize = cl_record<ClState<204>, 832>(on_opencl);
+const Operator op_lp_normalize = {
+    "LpNormalize", &op_desc_lp_normalize, {&cpu_kernel_lp_normalize}, {&cl_kernel_normalize}};
 
 Tensor lp_normalize(NetBuilder& b, Tensor x, float epsilon) {
     return b.add<LpNormalizeLayer>(op_lp_normalize, {{x}}, [&](LpNormalizeLayer& l) { l.epsilon = epsilon; });

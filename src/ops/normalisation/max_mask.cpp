@@ -1,4 +1,5 @@
 // Maximum mask: marks, at each place, every channel that holds the largest value.
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
@@ -21,12 +22,22 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     };
     return run_as<float, uint8_t>(net, offset, {.same_shape = true}, body);
 }
+
+void on_opencl(ClLayer& l) {
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, "max_select")) {
+        const ClTensor in = l.in(), out = l.out_like(in);
+        pass.bind(out, {in, out, Int4{in.pitch, in.plane, out.pitch, out.plane}, Int2{in.c, in.d}});
+    }
+    l.convert_constants();
+}
 }
 
 const TarnOpTypeDescriptor op_desc_max_mask = op_type<BareLayer<68>, 0x1cf>(60, copy_five);
 const TarnKernelRecord cpu_kernel_channel_max_mask = cpu_kernel<KernelState<10>, 0x26c>(run);
+const ClRecord cl_kernel_max_select = cl_record<ClState<204>, 617>(on_opencl);
 const Operator op_max_mask = {
-    "MaxMask", &op_desc_max_mask, {&cpu_kernel_channel_max_mask, &cpu_kernel_channel_max_mask}};
+    "MaxMask", &op_desc_max_mask, {&cpu_kernel_channel_max_mask, &cpu_kernel_channel_max_mask},
+    {&cl_kernel_max_select}};
 
 Tensor max_mask(NetBuilder& b, Tensor x) {
     return b.add_layer(op_max_mask, {.inputs = {x}, .format = {.range = Range{0, 1}}})[0];

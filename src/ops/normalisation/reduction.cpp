@@ -3,6 +3,7 @@
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
 #include "ops/operators.h"
+#include "ops/windows/global_pooling.h"
 
 namespace ops {
 namespace {
@@ -59,11 +60,69 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         return tarn_bad_argument;
     });
 }
+
+enum class Along : uint32_t { places, channels, rows };
+
+#pragma pack(push, 1)
+struct ClReductionState : ClOneKernel {
+    Along along;
+    float factor = 1;                         // of a sum
+    uint8_t reserved[120];
+
+    void each_part(auto& visit) {
+        visit(kernel);
+        if (visit.releases) factor = 1;
+    }
+};
+#pragma pack(pop)
+static_assert(sizeof(ClReductionState) == 204);
+
+const char* kernel_for(Along along, Reduce kind) {
+    constexpr const char* names[][3] = {{"global_pooling_ave", "global_pooling_max"},
+                                        {"reduce_mean_axis_c", "reduce_max_axis_c", "reduce_min_axis_c"},
+                                        {"global_pooling_ave_axis_w"}};
+    require(along <= Along::rows && (kind <= Reduce::sum || kind == Reduce::largest || kind == Reduce::smallest),
+            tarn_bad_argument);
+    const char* const name = names[size_t(along)][kind <= Reduce::sum ? 0 : kind == Reduce::largest ? 1 : 2];
+    require(name, tarn_bad_argument);
+    return name;
+}
+
+void on_opencl(ClLayer& l) {
+    const Reduce kind = l.parameters<ReductionLayer>().kind;
+    ClReductionState& state = l.state<ClReductionState>();
+    const Along along = state.along;
+    if (const ClPass pass = l.pass(state.kernel, kernel_for(along, kind))) {
+        const ClTensor in = l.in();
+        const int32_t count = along == Along::rows ? in.w : along == Along::channels ? in.c : in.h * in.w * in.d;
+        if (kind <= Reduce::sum) state.factor = kind == Reduce::sum ? 1 : 1 / float(count);
+        if (along == Along::places) {
+            bind_plane_reduction(l, pass, state.factor);
+        } else if (along == Along::rows) {
+            bind_row_reduction(l, pass, state.factor);
+        } else {
+            const ClTensor out = l.out_like({in.n, 1, in.h, in.w, in.d});
+            pass.bind(out, {in, out, +state.factor, reduction_sizes(in, out)});
+        }
+    }
+    l.convert_constants();
+}
+
+// No kernel reduces H alone.
+void describe_for_opencl(Finishing& f) {
+    const ReductionLayer& l = f.parameters<ReductionLayer>();
+    const int past_depth = dims_of(f.in()).is_volume();
+    const bool channels = l.reduces[dim_c], down = l.reduces[dim_h + past_depth], across = l.reduces[dim_w + past_depth];
+    require(channels || across, tarn_bad_argument);
+    f.state<ClReductionState>().along = channels ? Along::channels : down ? Along::places : Along::rows;
+}
 }
 
 const TarnOpTypeDescriptor op_desc_reduction = op_type<ReductionLayer, 0xe8>(36, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_reduction = cpu_kernel<KernelState<9>, 0x112>(run);
-const Operator op_reduction = {"Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}};
+const ClRecord cl_kernel_global_pooling = cl_record<ClReductionState, 316>(on_opencl, describe_for_opencl);
+const Operator op_reduction = {
+    "Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}, {&cl_kernel_global_pooling}};
 
 Tensor reduce(NetBuilder& b, Tensor x, Reduce kind, const std::vector<Dimension>& axes) {
     return b.add<ReductionLayer>(op_reduction, {.inputs = {x}, .passes_range = true}, [&](ReductionLayer& l) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ops/frame/opencl/padding.h"
+#include "ops/windows/global_pooling.h"
 #include "ops/windows/pooling_layer.h"
 #include "ops/windows/windows.h"
 
@@ -30,28 +31,19 @@ bool covers_rows(const PoolingLayer& p, const Shape& in) {
     return p.window_w == in.w && p.window_h == 1 && p.stride_h == 1 && !has_pads(p);
 }
 
-Int8 reduction_sizes(const ClTensor& in, const ClTensor& out) {
-    return {in.w, in.h, in.d, in.c, in.pitch, in.plane, out.pitch, out.plane};
-}
-
 void pool_planes(ClLayer& l, const std::string& name) {
     const ClPass pass = l.pass(l.state<ClPoolingState>().kernel, name);
     if (!pass) return;
-    const ClTensor in = l.in(), out = l.out_like({in.n, in.c});
-    require(!has_pads(l.parameters<PoolingLayer>()), tarn_bad_argument);
-    const int32_t group = pass.group_for(int64_t{(in.w + 3) / 4 * 4} * in.h);
-    pass.bind({.h = in.c * in.n, .w = group}, {in, out, 1 / float(in.w * in.h * in.d), reduction_sizes(in, out)});
+    const ClTensor in = l.in();
+    bind_plane_reduction(l, pass, 1 / float(in.w * in.h * in.d));
 }
 
 void pool_rows(ClLayer& l, const std::string& name) {
     const ClPass pass = l.pass(l.state<ClPoolingState>().kernel, name);
     if (!pass) return;
-    const ClTensor in = l.in(), out = l.out_like({in.n, in.c, in.h, 1, in.d});
+    const ClTensor in = l.in();
     require(covers_rows(l.parameters<PoolingLayer>(), in), tarn_bad_argument);
-    const int32_t group = pass.group_for_row(in.w);
-    pass.bind({in.n, in.c, in.h, group, in.d},
-              {in, out, 1 / float(in.w), reduction_sizes(in, out),
-               tarn_cl_channel_tail_mask(uint32_t(in.w), DataType::f32), LocalMemory{sizeof(float) * size_t(group)}});
+    bind_row_reduction(l, pass, 1 / float(in.w));
 }
 
 void work_out_pads(const ClLayer& l, ClPoolingState& state) {
