@@ -4,38 +4,23 @@
 #include <cstring>
 
 #include "bench.h"
-#include "engine/engine.h"
+#include "last_layer.h"
 #include "ops/movement/movement.h"
+#include "ops/normalisation/normalisation.h"
+#include "ops/windows/windows.h"
 
 using namespace ops;
 
 namespace {
 constexpr Shape shape = {1, 16, 320, 320};
 
-// Times the kernel of the net's last inner layer, on what a whole run has left in its inputs.
 void row(const char* name, DataType type, const std::function<Tensor(NetBuilder&, Tensor, Tensor)>& describe) {
     NetBuilder b(type);
     const Format format = {.range = Range{-4, 5}};
     const Tensor x = b.input(shape, format), y = b.input(shape, format), result = b.fix(describe(b, x, y), format);
-    for (const Tensor kept : {result, x, y}) b.output(kept);
-    Blobs model = b.finish(Backend::cpu);
-    std::vector<std::byte> workspace(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)));
-    TarnNet* net = nullptr;
-    int status = Tarn_Net_Create(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                                 uint32_t(model.weights.size()), workspace.data(), uint32_t(workspace.size()), nullptr);
-    if (status) std::exit(status);
-
-    std::vector<float> source(shape.elements()), target(b.shape(result).elements() + shape.elements());
-    for (size_t i = 0; i < source.size(); ++i) source[i] = float(i * 7919 % 1000) / 125 - 4;
-    for (const uint32_t i : {0, 1}) Tarn_Net_SetInputData(net, i, source.data());
-    for (const uint32_t i : {0, 1, 2}) Tarn_Net_SetOutputData(net, i, target.data());
-    status = Tarn_Net_Forward(net, nullptr);
-
-    const uint32_t layer = entries(net, net->layers).back(), state = at<TarnLayer>(net, layer)->state;
-    const auto run = [&] { status |= tarn_kernel_record(net, state)->run(net, state, layer); };
-    compare(name, run, "memcpy", [&] { std::memcpy(target.data(), source.data(), sizeof(float) * source.size()); }, 50);
-    Tarn_Net_Release(net);
-    if (status) std::exit(status);
+    LastLayer layer(b, {x, y}, result);
+    const size_t bytes = sizeof(float) * shape.elements();
+    compare(name, layer, "memcpy", [&] { std::memcpy(layer.target.data(), layer.source.data(), bytes); }, 50);
 }
 }
 
@@ -60,4 +45,16 @@ int main() {
     row("permute to NWCH", f32, permuted(dim_w, dim_c, dim_h));
     row("permute to NWHC", f32, permuted(dim_w, dim_h, dim_c));
     row("upsample by 2", f32, [](NetBuilder& b, Tensor x, Tensor) { return upsample(b, x, 2); });
+    for (const auto& [type, name] : {std::pair{f32, ", floats"}, {f16, ", halves"}, {u8, ", bytes"}}) {
+        const auto typed = [type, name](const std::string& what, auto describe) {
+            row((what + name).c_str(), type, [&](NetBuilder& b, Tensor x, Tensor) { return describe(b, x); });
+        };
+        const auto pooled = [](PoolOptions o) { return [=](NetBuilder& b, Tensor x) { return pool(b, x, o); }; };
+        typed("largest of 2 x 2", pooled({.window = 2, .stride = 2}));
+        typed("mean of 3 x 3", pooled({.kind = PoolKind::average, .window = 3, .pad = 1}));
+        typed("mean of a plane", pooled({.kind = PoolKind::average, .whole_plane = true}));
+        typed("bilinear resize", [](NetBuilder& b, Tensor x) { return resize_bilinear(b, x, 300); });
+        typed("softmax", [](NetBuilder& b, Tensor x) { return softmax(b, x); });
+        typed("instance norm", [](NetBuilder& b, Tensor x) { return instance_norm(b, x); });
+    }
 }

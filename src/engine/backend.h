@@ -78,3 +78,7 @@ int tarn_device_detach(TarnDevice* device, TarnNet* net = nullptr);
 extern const TarnRuntimeTable cpu_runtime_table, gpu_runtime_table, dsp_runtime_table, vpu_runtime_table;
 extern const TarnDeviceTable cpu_device_table;
 extern const TarnDeviceTable vulkan_device_table;
+
+// Sets up the bridge from a sub-network to its runtime. The operators define it, like the registry.
+constexpr uint32_t subnet_op_type = 64;
+int tarn_subnet_create(TarnNet* net, uint32_t state, uint32_t layer, const TarnNetConfig* config);

@@ -25,7 +25,7 @@ void set_alignment(TarnTensor& tensor, bool volume) {
 }
 
 // Operators whose outputs keep the alignment that the model gives them.
-constexpr uint32_t subnet = 64, layout_export = 66;
+constexpr uint32_t layout_export = 66;
 
 int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
     if (!layer_offset || at<TarnLayer>(net, layer_offset)->state) return tarn_bad_argument;
@@ -45,7 +45,8 @@ int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
             const bool volume = is_volume(output) || is_volume(first(net, layer.inputs));
             const bool quantised = tensor.type == TarnDataType::u8 || tensor.type == TarnDataType::i16;
             const bool has_volume = tensor.type == TarnDataType::f32 || tensor.type == TarnDataType::u8;
-            if (volume || (type->op_type != subnet && type->op_type != layout_export)) set_alignment(tensor, volume);
+            if (volume || (type->op_type != subnet_op_type && type->op_type != layout_export))
+                set_alignment(tensor, volume);
             kernel = volume ? (has_volume ? op->cpu.volume : nullptr) : quantised ? op->cpu.quantised : op->cpu.real;
         }
     const uint32_t state = kernel ? tarn_kernel_state_create(net, named_by_id | kernel->record.id) : 0;

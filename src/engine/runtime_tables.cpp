@@ -65,19 +65,32 @@ int open(TarnNet* net) {
     return status;
 }
 
+// On the CPU, a net's first sub-network gets its bridge once all layers are prepared.
+int open_with_subnet(TarnNet* net, const TarnNetConfig* config) {
+    if (const int status = open(net)) return status;
+    if (net->backend != TarnBackendId::cpu || !net->net_state || !has_flag(net, has_subnet)) return tarn_ok;
+    for (const uint32_t layer : entries(net, net->layers)) {
+        if (!is_op_type(net, layer, subnet_op_type)) continue;
+        const int status = tarn_subnet_create(net, at<TarnLayer>(net, layer)->state, layer, config);
+        if (status) release(net);
+        return status;
+    }
+    return tarn_ok;
+}
+
 int created(TarnNet** out, int status) {
     if (status) *out = nullptr;
     return status;
 }
 
 int create_on_cpu(TarnNet** out, TarnNet* net, uint32_t, const void*, uint32_t, void* workspace,
-                  uint32_t workspace_size, TarnNetConfig*) {
-    return created(out, !workspace && workspace_size ? int{tarn_bad_argument} : open(net));
+                  uint32_t workspace_size, TarnNetConfig* config) {
+    return created(out, !workspace && workspace_size ? int{tarn_bad_argument} : open_with_subnet(net, config));
 }
 
-int create_with_workspace(TarnNet** out, TarnNet* net, uint32_t, const void*, uint32_t, TarnNetConfig*) {
+int create_with_workspace(TarnNet** out, TarnNet* net, uint32_t, const void*, uint32_t, TarnNetConfig* config) {
     const int status = allocate_workspace(net);
-    return created(out, status ? status : open(net));
+    return created(out, status ? status : open_with_subnet(net, config));
 }
 
 int forward_on_cpu(TarnNet* net, const void* options) {

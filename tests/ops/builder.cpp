@@ -3,6 +3,7 @@
 #include "open_net.h"
 #include "ops/convolution/convolution.h"
 #include "ops/elements/elements.h"
+#include "ops/matrix/matrix.h"
 #include "ops/movement/movement.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/operators.h"
@@ -90,6 +91,8 @@ Blobs with_scratch(int height, int width) {
         pool(b, x, {.kind = PoolKind::average, .window = 3, .stride = 2, .pad_mode = PadMode::same}),
         softmax(b, x),
         resize_bilinear(b, x, {9, 11}),
+        matmul(b, x, permute(b, x, {dim_n, dim_c, dim_w, dim_h})),
+        inner_product(b, resize_bilinear(b, x, {3, 5}), {.per_row = true}, whole_numbers(7 * 5, 2)),
     };
     std::vector<Tensor> means;
     for (const Tensor result : results) means.push_back(pool(b, result, {.kind = PoolKind::average, .whole_plane = true}));

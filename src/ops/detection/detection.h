@@ -33,5 +33,6 @@ struct DetectionOptions {
     float confidence_threshold = 0.5f;
     float nms_threshold = 0.3f;               // intersection over union, above which the worse of two boxes goes
 };
-Tensor detection_output(NetBuilder& b, Tensor offsets, Tensor confidences, Tensor priors, const DetectionOptions& options);
+Tensor detection_output(NetBuilder& b, Tensor offsets, Tensor confidences, Tensor priors,
+                        const DetectionOptions& options);
 }

@@ -105,7 +105,8 @@ Found* find_class(const DetectionLayer& l, int label, const ViewOf<float>& confi
 int check(TarnNet* net, uint32_t offset) {
     const DetectionLayer& l = *at<DetectionLayer>(net, offset);
     const auto is_fraction = [](float v) { return v > 0 && v < 1; };
-    if (output(net, offset).type != DataType::f32 || !is_fraction(l.nms_threshold) || !is_fraction(l.confidence_threshold))
+    if (output(net, offset).type != DataType::f32 || !is_fraction(l.nms_threshold) ||
+        !is_fraction(l.confidence_threshold))
         return tarn_bad_argument;
     if (const int status = check_floats(net, offset)) return status == tarn_no_data ? tarn_bad_argument : status;
     const int64_t priors = prior_count(net, offset);
@@ -139,7 +140,8 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     std::fill_n(out.at(0, 0), out.samples(), 0.0f);
     for (int y = 0; y < std::min<ptrdiff_t>(out.shape.h, end - found); ++y) {
         const Box& box = boxes[size_t(found[y].prior)];
-        const float row[row_length] = {0, float(found[y].label), found[y].confidence, box.left, box.top, box.right, box.bottom};
+        const float row[row_length] = {0, float(found[y].label), found[y].confidence,
+                                       box.left, box.top, box.right, box.bottom};
         std::ranges::copy(row, out.at(0, 0, y));
     }
     return tarn_ok;

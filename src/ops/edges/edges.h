@@ -23,4 +23,8 @@ struct ExchangeOptions {
 };
 Tensor layout_export(NetBuilder& b, Tensor x, const ExchangeOptions& options, const Format& format = {});
 Tensor layout_convert(NetBuilder& b, Tensor x, const ExchangeOptions& options, const Format& format = {});
+
+// A graph that was compiled for another runtime (subnet.h). The formats of its outputs give their shapes.
+std::vector<Tensor> subnet(NetBuilder& b, const std::vector<Tensor>& inputs, uint32_t subtype,
+                           std::span<const uint8_t> blob, const std::vector<Format>& outputs);
 }

@@ -3,7 +3,7 @@
 #include "ops/edges/edges.h"
 
 namespace ops {
-constexpr uint32_t subnet_op_type = 64, layout_export_op_type = 66, layout_convert_op_type = 67;
+constexpr uint32_t layout_export_op_type = 66, layout_convert_op_type = 67;
 
 #pragma pack(push, 1)
 struct ExchangeLayer {

@@ -2,6 +2,7 @@
 // rounded: 0.99 becomes 0, 300 becomes 255. A layout conversion before it may write into that buffer at once.
 #include <cstring>
 
+#include "engine/backend.h"
 #include "ops/edges/edge.h"
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"

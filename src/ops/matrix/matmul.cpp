@@ -1,5 +1,12 @@
 // Matrix product A · B, plane by plane. One of the two may be a constant.
+#include "common/check.h"
+#include "ops/frame/activation.h"
+#include "ops/frame/copy.h"
+#include "ops/frame/run.h"
+#include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/matrix/matrix.h"
+#include "ops/matrix/product.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -35,8 +42,112 @@ int shape(TarnNet* net, uint32_t offset) {
     }
     return tarn_bad_argument;
 }
+
+using State = KernelState<10>;
+
+// The rows and columns of each view are those of its matrices. Operands have no data where a constant is missing.
+struct Matrices {
+    TensorView a, b, out;
+
+    Product product() const { return {a.shape.h, a.shape.w, b.shape.w}; }
+    // An operand's single item, or channel, serves all.
+    bool fit() const {
+        const auto spread = [&](Dimension axis) {
+            const auto [fewer, more] = std::minmax({a.shape[axis], b.shape[axis]});
+            return out.shape[axis] == more && (fewer == more || fewer == 1);
+        };
+        return a.shape.w == b.shape.h && out.shape.h == a.shape.h && out.shape.w == b.shape.w && spread(dim_n) &&
+               spread(dim_c);
+    }
+    // Of floats: A without its gaps, and for halves B and the result.
+    ptrdiff_t room_for(const TensorView& matrix) const {
+        return &matrix == &a || out.type == DataType::f16 ? times(matrix.shape.h, matrix.shape.w) : 0;
+    }
+    size_t floats() const { return size_t(aligned(room_for(a) + room_for(b) + room_for(out), 4)); }
+};
+
+Matrices matrices_of(TarnNet* net, uint32_t offset) {
+    const Operands operands = at<MatMulLayer>(net, offset)->operands;
+    const TensorView in = view(input(net, offset)), out = view(output(net, offset));
+    if (operands == Operands::inputs) return {in, view(input(net, offset, input_count(net, offset) - 1)), out};
+    const TarnTensor* const stored = constant(net, offset, 0);
+    const TensorView other = stored ? stored_view(net, *stored, in.type) : TensorView{};
+    if (operands == Operands::constant_a) return {other, in, out};
+    if (in.shape.h != 1 || in.shape.w != 1) return {in, other, out};
+    // Each item is a row of one matrix.
+    return {in.permuted({dim_h, dim_w, dim_n, dim_c, dim_d}), other, out.permuted({dim_c, dim_h, dim_n, dim_w, dim_d})};
+}
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const Matrices m = matrices_of(net, offset);
+    return m.fit() ? sizeof(float) * m.floats() + staging_bytes(m.product()) : 0;
+}
+
+TensorView plane(const TensorView& x, int n, int c) {
+    return x.part(dim_n, x.shape.n > 1 ? n : 0, 1).part(dim_c, x.shape.c > 1 ? c : 0, 1).part(dim_d, 0, 1);
+}
+
+void multiply_planes(const Matrices& m, float* memory) {
+    const bool halves = m.out.type == DataType::f16;
+    float *const for_a = memory, *const for_b = for_a + m.room_for(m.a), *const for_out = for_b + m.room_for(m.b);
+    const auto like = [](const TensorView& x, float* room) { return TensorView{room, DataType::f32, x.shape}.dense(); };
+    for (int n = 0; n < m.out.shape.n; ++n)
+        for (int c = 0; c < m.out.shape.c; ++c) {
+            const TensorView a = plane(m.a, n, c), b = plane(m.b, n, c), out = plane(m.out, n, c);
+            const ViewOf<float> left = halves || !a.has_dense_rows() ? like(a, for_a) : a;
+            const ViewOf<float> right = halves ? like(b, for_b) : b, result = halves ? like(out, for_out) : out;
+            copy(a, left);
+            copy(b, right);
+            multiply(m.product(), left.at(0, 0), {right.at(0, 0), right.step[dim_h]}, nullptr,
+                     {result.at(0, 0), result.step[dim_h]}, memory + m.floats());
+            copy(result, out);
+        }
+}
+
+int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+    const MatMulLayer& l = *at<MatMulLayer>(net, offset);
+    return run_as<float, Half>(net, offset, {}, [&]<class>(const TensorView&, const TensorView& out) -> int {
+        if (input(net, offset).layout != TarnLayout::nchw) return tarn_bad_argument;
+        if (l.operands > Operands::constant_b) return tarn_unsupported;
+        const Matrices m = matrices_of(net, offset);
+        if (!m.a.data || !m.b.data) return tarn_bad_argument;
+        if (!m.fit()) return tarn_unsupported;
+        const State& state = *at<State>(net, state_offset);
+        const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
+        if (!memory.data) return tarn_no_room;
+        multiply_planes(m, reinterpret_cast<float*>(memory.data));
+        return activate(net, offset, out, l.activation);
+    });
+}
+
+Constant constant_of(const ConstantMatrix& matrix) {
+    require(matrix.values.size() == matrix.shape.elements(), tarn_bad_argument);
+    return {Role::weights, matrix.values, matrix.shape};
+}
+
+Tensor describe(NetBuilder& b, LayerDescription layer, Operands operands, int extent, const MatMulOptions& o) {
+    if (o.act == Act::prelu) layer.constants.push_back(by_channel(Role::like_data, o.slopes));
+    return b.add<MatMulLayer>(op_matmul, std::move(layer), [&](MatMulLayer& l) {
+        l.activation = uint32_t(o.act);
+        l.operands = operands;
+        l.extent = extent;
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_matmul = op_type<MatMulLayer, 0x2da>(102, with_tensors<{1, 2}, {1}, shape>);
-const Operator op_matmul = {"MatMul", &op_desc_matmul};
+const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<State, 0x338>(run, scratch);
+const Operator op_matmul = {"MatMul", &op_desc_matmul, {&cpu_kernel_matmul}};
+
+Tensor matmul(NetBuilder& b, Tensor left, Tensor right, const MatMulOptions& options) {
+    return describe(b, {{left, right}}, Operands::inputs, 0, options);
+}
+
+Tensor matmul(NetBuilder& b, const ConstantMatrix& left, Tensor right, const MatMulOptions& options) {
+    return describe(b, {{right}, {constant_of(left)}}, Operands::constant_a, left.shape.h, options);
+}
+
+Tensor matmul(NetBuilder& b, Tensor left, const ConstantMatrix& right, const MatMulOptions& options) {
+    return describe(b, {{left}, {constant_of(right)}}, Operands::constant_b, right.shape.w, options);
+}
 }

@@ -33,7 +33,9 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     const Demands demands = {.same_shape = true, .other_type = bytes ? tarn_unsupported : tarn_bad_argument};
     return run_as<float, Half>(net, offset, demands, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
         if (l.axis != dim_c || l.p != 2) return tarn_unsupported;
-        across_slices(in, out, dim_c, [&](Slices<T> x, Slices<T> y, int places) { normalise(l.epsilon, x, y, places); });
+        across_slices(in, out, dim_c, [&](Slices<T> x, Slices<T> y, int places) {
+            normalise(l.epsilon, x, y, places);
+        });
         return tarn_ok;
     });
 }

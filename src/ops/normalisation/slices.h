@@ -28,7 +28,8 @@ void across_slices(const ViewOf<In>& in, const ViewOf<Out>& out, Dimension axis,
     each_run([&](int n, int c, int y, int z, int count) {
         for (int x = 0; x < count; x += block_places)
             visit(Slices<In>{in.at(n, c, y, x, z), in.step[axis], in.shape[axis]},
-                  Slices<Out>{out.at(n, c, y, x, z), out.step[axis], out.shape[axis]}, std::min(block_places, count - x));
+                  Slices<Out>{out.at(n, c, y, x, z), out.step[axis], out.shape[axis]},
+                      std::min(block_places, count - x));
     }, in.part(axis, 0, 1), out.part(axis, 0, 1));
 }
 

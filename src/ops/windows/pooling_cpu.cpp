@@ -57,7 +57,8 @@ void pool_row(const Pooling& p, int y, const T* __restrict in, ptrdiff_t in_row,
         return result;
     };
     if (p.kind == PoolKind::max) {
-        for (int x = 0; x < count; ++x) out[x] = fold(x, T(lowest_of<T>), [](T most, T v) { return v > most ? v : most; });
+        for (int x = 0; x < count; ++x)
+            out[x] = fold(x, T(lowest_of<T>), [](T most, T v) { return v > most ? v : most; });
         return;
     }
     constexpr bool counts_all = height == 3 && stride == 1;   // pads count like any other cell here
@@ -126,7 +127,8 @@ template <class T> void repeat_edges(const Pooling& p, T* plane) {
         std::fill(row + right, row + width, T{row[right - 1]});
     }
     for (int y = 0; y < p.padded_h(); ++y)
-        if (y < top || y >= bottom) std::copy_n(plane + std::clamp(y, top, bottom - 1) * width, width, plane + y * width);
+        if (y < top || y >= bottom)
+            std::copy_n(plane + std::clamp(y, top, bottom - 1) * width, width, plane + y * width);
 }
 
 template <class T>
@@ -136,7 +138,8 @@ int pool_by_table(TarnNet* net, const PoolState& state, const Pooling& p, const 
     constexpr bool widened = !std::is_same_v<T, W>;
     const bool copied = widened || p.has_pads();
     const ptrdiff_t width = p.padded_w(), cells = copied ? width * p.padded_h() : 0;
-    const Scratch memory(net, state.scratch, state.scratch_size, sizeof(W) * size_t(cells + (widened ? out.shape.w : 0)));
+    const Scratch memory(net, state.scratch, state.scratch_size,
+                         sizeof(W) * size_t(cells + (widened ? out.shape.w : 0)));
     if (!memory.data) return tarn_no_room;
     W* const padded = reinterpret_cast<W*>(memory.data);
     std::fill_n(padded, cells, W{0});
@@ -194,7 +197,9 @@ int pool_with_places(const Pooling& p, const ViewOf<T>& in, const ViewOf<T>& out
     if (p.kind != PoolKind::max || !places.data) return tarn_unsupported;
     if (places.shape != out.shape) return tarn_bad_argument;
     pool_clipped(p, in, out);
-    each_window(in, places, p.axes, [](const Window<T>& window, T& place) { place = T(float(largest_in(window).second)); });
+    each_window(in, places, p.axes, [](const Window<T>& window, T& place) {
+        place = T(float(largest_in(window).second));
+    });
     return tarn_ok;
 }
 
@@ -206,7 +211,8 @@ template <class T> bool refuses_pads(const PoolingLayer& l) {
     return !std::is_same_v<T, float> && !always_clipped && !find_window<Worked<T>>(l);
 }
 
-template <class T> int pool_as(TarnNet* net, uint32_t state, uint32_t offset, const ViewOf<T>& in, const ViewOf<T>& out) {
+template <class T>
+int pool_as(TarnNet* net, uint32_t state, uint32_t offset, const ViewOf<T>& in, const ViewOf<T>& out) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const Pooling p = pooling_of(net, offset);
     if (in.shape.n != out.shape.n || in.shape.c != out.shape.c) return tarn_bad_argument;

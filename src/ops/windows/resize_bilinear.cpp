@@ -115,7 +115,9 @@ void blend_row(const float* top, const float* bottom, float down, const Between<
 // In 32 bits that may wrap: a stored weight can be anything.
 void blend_row(const uint8_t* top, const uint8_t* bottom, int32_t down, const Between<uint8_t>* across, uint8_t* to,
                int count) {
-    const auto blend = [](uint32_t a, uint32_t b, int32_t weight) { return (a << weight_bits) + (b - a) * uint32_t(weight); };
+    const auto blend = [](uint32_t a, uint32_t b, int32_t weight) {
+        return (a << weight_bits) + (b - a) * uint32_t(weight);
+    };
     for (int i = 0; i < count; ++i) {
         const Between<uint8_t> b = across[i];
         const uint32_t above = blend(top[b.first], top[b.second], b.weight);

@@ -68,7 +68,9 @@ Value largest_with_places(Net& n) {
 
 Value unpooled(Net& n) {
     const Value x = n.input({2, 5, 3, 7});
-    const auto place = [](int item, int c, int h, int w) { return (2 * h + (c + w) % 2) * 15 + 2 * w + (item + h) % 2; };
+    const auto place = [](int item, int c, int h, int w) {
+        return (2 * h + (c + w) % 2) * 15 + 2 * w + (item + h) % 2;
+    };
     const Value places = n.input(Plain(x.shape).fill(place));
     return n.moved(unpool(n.b, x, places, {6, 15}), [&](int item, int c, int h, int w) {
         return w < 14 && place(item, c, h / 2, w / 2) == h * 15 + w ? x(item, c, h / 2, w / 2) : 0;
@@ -123,29 +125,38 @@ Cases windows_cases() {
             pooling("largest of 2 x 3", {2, 3, 7, 6}, {.window = {2, 3}, .stride = 1, .pad = {1, 0, 0, 1}})),
         pooling("largest, short of the edge", {2, 3, 12, 11}, {.window = 2, .stride = 2, .count_pads = true}),
         pooling("largest of a plane", {1, 5, 9, 7}, {.whole_plane = true}),
-        pooling("mean of 3 x 3", {2, 3, 29, 31}, {.kind = mean, .window = 3, .stride = 1, .pad = 1, .count_pads = true}),
-        pooling("mean of 2 x 2", {2, 3, 29, 31}, {.kind = mean, .window = 2, .stride = 2, .rounding = up_inside, .count_pads = true}),
-        pooling("mean of 3 x 3, stride 2", {2, 3, 15, 16}, {.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up}),
+        pooling("mean of 3 x 3", {2, 3, 29, 31},
+                {.kind = mean, .window = 3, .stride = 1, .pad = 1, .count_pads = true}),
+        pooling("mean of 2 x 2", {2, 3, 29, 31},
+                {.kind = mean, .window = 2, .stride = 2, .rounding = up_inside, .count_pads = true}),
+        pooling("mean of 3 x 3, stride 2", {2, 3, 15, 16},
+                {.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up}),
         without_opencl_kernel(
             pooling("mean of 3 x 2", {2, 3, 8, 9},
                     {.kind = mean, .window = {3, 2}, .stride = 1, .pad = 1, .count_pads = true})),
-        pooling("mean, short of the edge", {2, 3, 12, 11}, {.kind = mean, .window = 3, .stride = 2, .count_pads = true}),
+        pooling("mean, short of the edge", {2, 3, 12, 11},
+                {.kind = mean, .window = 3, .stride = 2, .count_pads = true}),
         pooling("mean of a plane", {1, 5, 9, 7}, {.kind = mean, .whole_plane = true}),
         pooling("largest of a large plane", {2, 2, 35, 33}, {.whole_plane = true}),
         pooling("mean of a column", {2, 2, 13, 1}, {.kind = mean, .whole_plane = true}),
         pooling("largest of each row", {2, 2, 3, 33}, {.window = {1, 33}}),
         pooling("mean of each row", {2, 2, 3, 13}, {.kind = mean, .window = {1, 13}}),
-        without_opencl_kernel(pooling("mean of 4 x 4", {2, 5, 9, 33}, {.kind = mean, .window = 4, .stride = 4, .pad = 1})),
+        without_opencl_kernel(pooling("mean of 4 x 4", {2, 5, 9, 33},
+                                      {.kind = mean, .window = 4, .stride = 4, .pad = 1})),
         without_opencl_kernel(pooling("mean of 5 x 4", {2, 5, 15, 34},
                                       {.kind = mean, .window = {5, 4}, .stride = 4, .pad = 1, .count_pads = true})),
         refused_by(Backend::opencl, tarn_unsupported,
-                   {"largest with places", real_types, largest_with_places, {no_floats_on_vulkan, no_halves_on_vulkan}}),
+                   {"largest with places", real_types, largest_with_places,
+                    {no_floats_on_vulkan, no_halves_on_vulkan}}),
         {"unpooled", {DataType::f32}, unpooled},
         volume_pooling("largest of 3 x 3 x 3", {2, 5, 5, 7, 3}, {{.window = 3, .pad = 1}, 3, 1, 1, 1}),
-        volume_pooling("largest of 2 x 2 x 2", {2, 5, 5, 33, 5}, {{.window = 2, .stride = 2, .rounding = up_inside}, 2, 2}),
-        volume_pooling("mean of 3 x 3 x 3", {2, 5, 5, 7, 4}, {{.kind = mean, .window = 3, .stride = 2, .pad = 1}, 3, 2, 1, 1}),
+        volume_pooling("largest of 2 x 2 x 2", {2, 5, 5, 33, 5},
+                       {{.window = 2, .stride = 2, .rounding = up_inside}, 2, 2}),
+        volume_pooling("mean of 3 x 3 x 3", {2, 5, 5, 7, 4},
+                       {{.kind = mean, .window = 3, .stride = 2, .pad = 1}, 3, 2, 1, 1}),
         volume_pooling("mean of 3 x 3 x 3, with its pads", {2, 5, 6, 8, 4},
-                       {{.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up, .count_pads = true}, 3, 2, 1, 1}),
+                       {{.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up, .count_pads = true},
+                        3, 2, 1, 1}),
         nearest_sample("nearest before", {11, 33}, Nearest::before),
         nearest_sample("nearest before, fewer", {2, 3}, Nearest::before),
         nearest_sample("nearest", {11, 33}, Nearest::rounded),
