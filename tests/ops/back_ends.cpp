@@ -23,7 +23,7 @@ template <uint32_t vendor> BackEnd on_vulkan(const char* name) {
         return (is_quantised(type) ? op.vulkan.quantised : op.vulkan.real) != nullptr;
     };
     BackEnd row = {name, Backend::vulkan, {}, 1e-5f, 0x1p-10f, has_kernel};
-    if (has_vulkan) row.types = {DataType::f32, DataType::f16};
+    if (has_vulkan) row.types = {DataType::f32, DataType::f16, DataType::u8, DataType::i16};
     row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<OpenTestGpu>(vendor); };
     row.takes_volumes = false;
     return row;

@@ -25,5 +25,5 @@ inline void describe_edge(TarnEdgeLayer& edge, const TarnTensor& tensor) {
 }
 
 extern const struct ClRecord cl_kernel_input, cl_kernel_output;
-extern const struct VulkanKernel vk_kernel_input, vk_kernel_output;
+extern const struct VulkanKernel vk_kernel_input, vk_kernel_input_quant, vk_kernel_output, vk_kernel_output_quant;
 }

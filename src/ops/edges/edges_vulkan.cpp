@@ -14,15 +14,22 @@
 namespace ops {
 namespace {
 #pragma pack(push, 1)
-struct State {
+struct PlainState {
     Word tag;
     VulkanPipeline pipeline;
     VulkanBuffer staging;
 
     void list(VulkanHandles each) { each(pipeline, staging); }
 };
+struct QuantisedState {
+    Word tag;
+    VulkanPipeline pipeline;
+    VulkanBuffer reserved, staging;
+
+    void list(VulkanHandles each) { each(pipeline, reserved, staging); }
+};
 #pragma pack(pop)
-static_assert(sizeof(State) == 20);
+static_assert(sizeof(PlainState) == 20 && sizeof(QuantisedState) == 28);
 
 enum class Way { in, out };
 
@@ -110,7 +117,7 @@ private:
 
 // Four bytes for each lane, whatever the caller's type. It grows only in a block whose last life ended with a small
 // input.
-VulkanTensor staging_for(State& state, TarnVkSize texels) {
+template <class State> VulkanTensor staging_for(State& state, TarnVkSize texels) {
     const uint32_t elements = capped_product(texels.x, texels.y, texels.z, vk_lanes);
     if (!state.staging.memory || state.staging.memory->size / sizeof(float) < elements) {
         state.list(VulkanHandles(VulkanHandles::prepared));
@@ -122,10 +129,10 @@ VulkanTensor staging_for(State& state, TarnVkSize texels) {
 
 std::string shader(const VulkanLayer& layer, const char* with_images, const char* with_buffers) {
     return std::string(tarn_vk_uses_images() ? with_images : with_buffers) +
-           (layer.type == DataType::i32 ? "_i32" : "");
+           (layer.type == DataType::i32 ? "_i32" : is_quantised(layer.type) ? "_quant" : "");
 }
 
-void input_on_vulkan(const VulkanLayer& layer, State& state) {
+template <class State> void input_on_vulkan(const VulkanLayer& layer, State& state) {
     const Edge edge(layer.net, layer.layer, Way::in);
     const VulkanTensor out = layer.of_any_type(output(layer.net, layer.layer));
     const VulkanBinding staging = staging_for(state, out.texels()).read();
@@ -141,7 +148,7 @@ void input_on_vulkan(const VulkanLayer& layer, State& state) {
                 .runs = layer.recording && edge.host.data && !edge.status()});
 }
 
-void output_on_vulkan(const VulkanLayer& layer, State& state) {
+template <class State> void output_on_vulkan(const VulkanLayer& layer, State& state) {
     constexpr uint32_t group_width = 32;
     const Edge edge(layer.net, layer.layer, Way::out);
     require(layer.outputs() == 0, tarn_bad_argument);
@@ -149,9 +156,10 @@ void output_on_vulkan(const VulkanLayer& layer, State& state) {
     const TarnVkHostShape host = edge.shape();
     const TarnVkSize texels = {host.read_row(), in.h, in.slices()};
     const VulkanBinding staging = staging_for(state, texels).written();
+    const char* const with_images = is_quantised(layer.type) ? "image_out_buffer" : "image_to_buffer";
     TarnVkSize local = {0, 0, 0};
     layer.pass(state.pipeline, local,
-               {.shader = shader(layer, "image_to_buffer", "buffer_out_buffer"),
+               {.shader = shader(layer, with_images, "buffer_out_buffer"),
                 .bindings = {in.read(), staging, staging, staging},
                 .words = {texels.x, texels.x * in.h, in.w, in.h, in.d, in.c, edge.host.type, edge.host.layout,
                           host.read_item(), host.h * host.c, in.n, edge.swaps_chroma()},
@@ -160,33 +168,43 @@ void output_on_vulkan(const VulkanLayer& layer, State& state) {
                 .runs = layer.recording && edge.host.data && !edge.status()});
 }
 
-int transfer(TarnNet* net, uint32_t state, uint32_t layer, Way way) try {
+int transfer(TarnNet* net, TarnVkMemory* staging, uint32_t layer, Way way) try {
     const Edge edge(net, layer, way);
     if (!edge.host.data) return tarn_ok;
     if (!edge.knows_layout())
         std::puts(way == Way::in ? "Unsupported data layout in Input OpEnv!"
                                  : "Unsupported data layout in Output OpEnv!");
     if (const int status = edge.status()) return status;
-    TarnVkMemory* const staging = at<State>(net, state)->staging.memory;
     return (way == Way::in ? edge.write(staging) : edge.read(staging)) ? tarn_ok : tarn_no_data;
 } catch (const std::bad_alloc&) {
     return tarn_no_room;
 }
 
-int run_input(TarnNet* net, uint32_t state, uint32_t layer) {
-    if (const int status = transfer(net, state, layer, Way::in)) return status;
+template <class State> int run_input(TarnNet* net, uint32_t state, uint32_t layer) {
+    if (const int status = transfer(net, at<State>(net, state)->staging.memory, layer, Way::in)) return status;
     const bool is_last = layer == entries(net, *lists_to_run(net)[0]).back();
     return is_last && tarn_vk_net_submit_wait(tarn_vk_net_index(net)) ? tarn_no_data : tarn_ok;
 }
 
-int run_output(TarnNet* net, uint32_t state, uint32_t layer) { return transfer(net, state, layer, Way::out); }
+template <class State> int run_output(TarnNet* net, uint32_t state, uint32_t layer) {
+    return transfer(net, at<State>(net, state)->staging.memory, layer, Way::out);
+}
 
-constexpr VulkanKernel running(VulkanKernel kernel, int (*run)(TarnNet*, uint32_t, uint32_t)) {
-    kernel.run = run;
+template <class State, uint32_t id> constexpr VulkanKernel input_kernel() {
+    VulkanKernel kernel = vulkan_kernel<input_on_vulkan<State>, id, sizeof(State)>();
+    kernel.run = run_input<State>;
+    return kernel;
+}
+
+template <class State, uint32_t id> constexpr VulkanKernel output_kernel() {
+    VulkanKernel kernel = vulkan_kernel<output_on_vulkan<State>, id, sizeof(State)>();
+    kernel.run = run_output<State>;
     return kernel;
 }
 }
 
-constexpr VulkanKernel vk_kernel_input = running(vulkan_kernel<input_on_vulkan, 0x25c, sizeof(State)>(), run_input);
-constexpr VulkanKernel vk_kernel_output = running(vulkan_kernel<output_on_vulkan, 0x260, sizeof(State)>(), run_output);
+constexpr VulkanKernel vk_kernel_input = input_kernel<PlainState, 0x25c>();
+constexpr VulkanKernel vk_kernel_input_quant = input_kernel<QuantisedState, 0x424>();
+constexpr VulkanKernel vk_kernel_output = output_kernel<PlainState, 0x260>();
+constexpr VulkanKernel vk_kernel_output_quant = output_kernel<QuantisedState, 0x425>();
 }

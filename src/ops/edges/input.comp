@@ -2,6 +2,8 @@
 // luma in lane 0, and the two chroma values of its 2 × 2 pixels in lanes 1 and 2, in the order of the tensor's layout.
 // shader buffer_to_image: image f32 f16
 // shader buffer_to_buffer: buffer f32 f16
+// shader buffer_to_image_quant: image u8 u16
+// shader buffer_to_buffer_quant: buffer u8 u16
 // shader buffer_to_image_i32: image i32
 // shader buffer_to_buffer_i32: buffer i32
 #version 450

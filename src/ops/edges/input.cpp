@@ -120,7 +120,7 @@ const TarnOpTypeDescriptor op_desc_input = {
 const TarnKernelRecord cpu_kernel_input = kernel();
 const Operator op_input = {
     "Input", &op_desc_input, {&cpu_kernel_input, &cpu_kernel_input, &cpu_kernel_input},
-    {&cl_kernel_input}, {&vk_kernel_input}};
+    {&cl_kernel_input}, {&vk_kernel_input, &vk_kernel_input_quant}};
 
 Tensor NetBuilder::input(Shape shape, const Format& format) {
     LayerDescription layer = {.inputs = {}, .format = format, .finish = [](Finishing& f) {

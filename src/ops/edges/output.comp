@@ -3,6 +3,8 @@
 // by side, each takes another plane. Bytes are cut off, not rounded.
 // shader image_to_buffer: image f32 f16
 // shader buffer_out_buffer: buffer f32 f16
+// shader image_out_buffer_quant: image u8 u16
+// shader buffer_out_buffer_quant: buffer u8 u16
 // shader image_to_buffer_i32: image i32
 // shader buffer_out_buffer_i32: buffer i32
 #version 450

@@ -161,7 +161,7 @@ const TarnOpTypeDescriptor op_desc_output = {
 const TarnKernelRecord cpu_kernel_output = kernel();
 const Operator op_output = {
     "Output", &op_desc_output, {&cpu_kernel_output, &cpu_kernel_output, &cpu_kernel_output},
-    {&cl_kernel_output}, {&vk_kernel_output}};
+    {&cl_kernel_output}, {&vk_kernel_output, &vk_kernel_output_quant}};
 
 void NetBuilder::output(Tensor x) {
     const auto finish = [](Finishing& f) { describe_edge(f.parameters<TarnEdgeLayer>(), f.in()); };

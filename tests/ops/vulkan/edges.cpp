@@ -12,7 +12,7 @@ constexpr Shape plain_shape = {2, 5, 3, 7}, image_shape = {2, 2, 6, 10};
 
 Blobs passage(const Shape& shape, DataType type, TarnLayout layout = nchw) {
     NetBuilder b;
-    b.output(b.input(shape, {.type = type, .layout = layout}));
+    b.output(b.input(shape, {.type = type, .layout = layout, .range = Range{0, 255}}));
     return b.finish(Backend::vulkan);
 }
 
@@ -31,11 +31,11 @@ INSTANTIATE_TEST_SUITE_P(, VulkanEdges, testing::ValuesIn(both_modes), mode_name
 }
 
 TEST_P(VulkanEdges, EveryAcceptedPairKeepsEachElement) {
-    for (const DataType own : {f32, f16, i32}) {
+    for (const DataType own : {f32, f16, u8, i16, i32}) {
         OpenNet opened(passage(plain_shape, own));
         const Side known = {own, nchw};
         for (const Alignments& align : {none_aligned, all_16})
-            for (const DataType type : own == i32 ? std::vector{i32} : std::vector{f32, f16, u8}) {
+            for (const DataType type : own == f32 || own == f16 ? std::vector{f32, f16, u8} : std::vector{own}) {
                 for (const TarnLayout layout : {nchw, nhwc})
                     expect_passage(opened.net, plain_shape, {type, layout, align}, known);
                 for (const TarnLayout layout : {nchw, nhwc, ncdhw})
@@ -45,11 +45,12 @@ TEST_P(VulkanEdges, EveryAcceptedPairKeepsEachElement) {
 }
 
 TEST_P(VulkanEdges, ImagesLieInLanes) {
-    for (const TarnLayout layout : {nv21, nv12, i420}) {
-        OpenNet opened(passage(image_shape, f16, layout));
-        expect_passage(opened.net, image_shape, {u8, layout}, {u8, layout, all_16});
-        expect_passage(opened.net, image_shape, {u8, layout, all_16}, {u8, layout}, 5);
-    }
+    for (const DataType own : {f16, u8})
+        for (const TarnLayout layout : {nv21, nv12, i420}) {
+            OpenNet opened(passage(image_shape, own, layout));
+            expect_passage(opened.net, image_shape, {u8, layout}, {u8, layout, all_16});
+            expect_passage(opened.net, image_shape, {u8, layout, all_16}, {u8, layout}, 5);
+        }
     OpenNet opened(passage({1, 2, 2, 4}, f32, nv21));
     const std::vector<uint8_t> u_first = {1, 2, 3, 4, 5, 6, 7, 8, 10, 20, 11, 21};
     using Bytes = std::vector<uint8_t>;
