@@ -107,6 +107,21 @@ TEST(GpuDenoise, SignedSamplesKeepTheirSign) {
     EXPECT_EQ(largest_difference(result < 0, frame < 0), 0);
 }
 
+TEST(GpuDenoise, TheNetSeesLightAboveBlack) {
+    NEEDS_OPENCL();
+    constexpr int black = 1024;
+    const cv::Mat1w frame = random_frame(small);
+    Denoiser denoiser(gpu_params(small), scaling_net(std::vector(4, 0.5f)));
+    ASSERT_EQ(denoiser.prepared, ok);
+    OclParam& ocl = *denoiser.handle->burst->ocl;
+    ocl.black = black;
+    for (const bool use_pow : {true, false}) {
+        ocl.use_pow = use_pow;
+        const cv::Mat1w light = frame - black, expected = light * std::pow(0.5, use_pow ? 2.2 : 1) + black;
+        EXPECT_LE(largest_difference(denoised(denoiser, frame), expected), half_precision) << use_pow;
+    }
+}
+
 TEST(GpuDenoise, TheStrengthMapLiesOverTheFrame) {
     NEEDS_OPENCL();
     const ClReference runtime;
@@ -256,6 +271,24 @@ TEST(GpuDenoise, AFailedCallInARunLeavesTheFrame) {
     EXPECT_EQ(test_opencl::objects(), 0);
 }
 
+// The first run also binds the net's kernels.
+TEST(GpuDenoise, AFailedCallInTheFirstRunSpoilsNoLaterOne) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    const ops::Blobs net = scaling_net({0, 1, 1, 1});
+    const cv::Mat1w frame = random_frame({2 * tile_side, 2 * tile_side}), right = without_red(frame, ai_rggb);
+    const Quiet quiet;
+    for (int n = 1;; ++n) {
+        Denoiser denoiser(gpu_params(frame.size()), net);
+        cv::Mat1w result = frame.clone();
+        test_opencl::fail_call(n);
+        const int status = denoiser.run(result);
+        if (test_opencl::fail_call(0) < n) break;
+        EXPECT_LE(largest_difference(result, status ? frame : right), status ? 0 : half_precision) << n;
+        EXPECT_LE(largest_difference(denoised(denoiser, frame), right), half_precision) << n;
+    }
+}
+
 TEST(GpuDenoise, AFailedCallInSetUpOrReleaseLeavesNothingBehind) {
     NEEDS_OPENCL();
     cv::Mat1w frame = random_frame(small);
@@ -307,4 +340,24 @@ TEST(GpuDenoise, AFailedAllocationLeavesNothingBehind) {
         EXPECT_EQ(status != ok, has_failed) << n;
         if (!has_failed) break;
     }
+}
+
+TEST(GpuDenoise, AFailedAllocationInSplitModeLeavesNothingBehind) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    const AIDenoiseParam param = gpu_params(two_tiles, ai_rggb, 1);
+    EXPECT_EQ(Denoiser(param, "identity").prepared, ok);
+    const int objects = test_opencl::objects(), blocks = host::blocks_held();
+    int without_gpu = 0;
+    for (int n = 1;; ++n) {
+        host::fail_allocation(n);
+        {
+            const Denoiser denoiser(param, "identity");
+            without_gpu += denoiser.prepared == ok && denoiser.handle->work_mode == AIDenoiseHandle::on_npu;
+        }
+        EXPECT_EQ(test_opencl::objects(), objects) << n;
+        EXPECT_EQ(host::blocks_held(), blocks) << n;
+        if (host::fail_allocation(0) < n) break;
+    }
+    EXPECT_GT(without_gpu, 0);
 }
