@@ -87,7 +87,9 @@ struct Row {
     DataType type;
     const Family* family;
 
-    bool lists(const Case& c) const { return std::ranges::count(c.types, type) > 0; }
+    bool lists(const Case& c) const {
+        return std::ranges::count(c.types, type) > 0 && family->only_on.value_or(back_end->id) == back_end->id;
+    }
 };
 
 std::string name_of(const Row& row) {

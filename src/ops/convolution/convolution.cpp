@@ -130,7 +130,7 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
     .place_scratch = place_scratch<TarnConvDirectState>};
 const Operator op_convolution = {
     "Convolution", &op_desc_convolution, {&cpu_kernel_convolution_direct, &cpu_kernel_convolution_direct},
-    {&cl_kernel_convolution}, {&vk_kernel_convolution}};
+    {&cl_kernel_convolution}, {&vk_kernel_convolution, &vk_kernel_convolution_quant}};
 
 static void describe(ConvolutionLayer& l, const ConvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);
@@ -140,13 +140,16 @@ static void describe(ConvolutionLayer& l, const ConvOptions& o, int outputs, boo
 
 Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& o, Floats weights, Floats bias) {
     const Constant kernels = window_weights(weights, b.shape(x), o);
-    return b.add<ConvolutionLayer>(op_convolution, {{x}, window_constants(kernels, bias, o)},
+    LayerDescription layer = {{x}, window_constants(b.record(x).type, kernels, bias, o)};
+    layer.finish = [value = o.border_value](Finishing& f) { store_border<ConvolutionLayer>(f, value); };
+    return b.add<ConvolutionLayer>(op_convolution, std::move(layer),
                                    [&](ConvolutionLayer& l) { describe(l, o, kernels.shape.n, !bias.empty()); });
 }
 
 Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& o, Tensor weights, Floats bias) {
     const int outputs = b.shape(weights).n / std::max(1, b.shape(x).c / std::max(1, o.groups));
-    return b.add<ConvolutionLayer>(op_convolution, {{x, weights}, window_constants({Role::weights, {}, {}}, bias, o)},
+    LayerDescription layer = {{x, weights}, window_constants(b.record(x).type, {Role::weights, {}, {}}, bias, o)};
+    return b.add<ConvolutionLayer>(op_convolution, std::move(layer),
                                    [&](ConvolutionLayer& l) { describe(l, o, outputs, !bias.empty()); });
 }
 }

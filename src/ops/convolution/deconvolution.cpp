@@ -238,7 +238,7 @@ const TarnKernelRecord cpu_kernel_deconvolution = {
     .place_scratch = place_scratch<TarnDeconvState>};
 const Operator op_deconvolution = {
     "Deconvolution", &op_desc_deconvolution, {&cpu_kernel_deconvolution, &cpu_kernel_deconvolution},
-    {&cl_kernel_deconvolution}, {&vk_kernel_deconvolution}};
+    {&cl_kernel_deconvolution}, {&vk_kernel_deconvolution, &vk_kernel_deconvolution_quant}};
 
 static void describe(DeconvolutionLayer& l, const DeconvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);
@@ -248,13 +248,14 @@ static void describe(DeconvolutionLayer& l, const DeconvOptions& o, int outputs,
 
 Tensor deconv(NetBuilder& b, Tensor x, const DeconvOptions& o, Floats weights, Floats bias) {
     const Constant kernels = window_weights(weights, b.shape(x), o);
-    return b.add<DeconvolutionLayer>(op_deconvolution, {{x}, window_constants(kernels, bias, o)},
+    return b.add<DeconvolutionLayer>(op_deconvolution, {{x}, window_constants(b.record(x).type, kernels, bias, o)},
                                      [&](DeconvolutionLayer& l) { describe(l, o, kernels.shape.n, !bias.empty()); });
 }
 
 Tensor deconv(NetBuilder& b, Tensor x, const DeconvOptions& o, Tensor weights, Floats bias) {
     const int outputs = b.shape(weights).c * o.groups;            // its planes: input channel, output channel of the group
-    return b.add<DeconvolutionLayer>(op_deconvolution, {{x, weights}, window_constants({Role::weights, {}, {}}, bias, o)},
+    const std::vector<Constant> constants = window_constants(b.record(x).type, {Role::weights, {}, {}}, bias, o);
+    return b.add<DeconvolutionLayer>(op_deconvolution, {{x, weights}, constants},
                                      [&](DeconvolutionLayer& l) { describe(l, o, outputs, !bias.empty()); });
 }
 }

@@ -6,6 +6,7 @@
 #include "common/check.h"
 #include "ops/convolution/convolution.h"
 #include "ops/convolution/kernels.h"
+#include "ops/frame/weighted.h"
 
 namespace ops {
 template <class Layer> ConvWindow window(const Layer& l) {
@@ -36,11 +37,9 @@ inline const float* bias_data(TarnNet* net, uint32_t layer, int channels) {
 }
 
 // The constants of a layer: weights (an empty place when they come as an input), bias, slopes.
-template <class Options> std::vector<Constant> window_constants(Constant weights, Floats bias, const Options& o) {
-    std::vector<Constant> constants = {std::move(weights)};
-    if (!bias.empty()) constants.push_back(by_channel(Role::bias, bias));
-    if (o.act == Act::prelu && !o.slopes.empty()) constants.push_back(by_channel(Role::like_data, o.slopes));
-    return constants;
+template <class Options>
+std::vector<Constant> window_constants(DataType data, Constant weights, Floats bias, const Options& o) {
+    return weighted_constants(data, std::move(weights), bias, o.act, o.slopes);
 }
 
 template <class Options> Constant window_weights(Floats weights, const Shape& in, const Options& o) {

@@ -9,6 +9,9 @@
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
+#include "ops/matrix/inner_product_layer.h"
 #include "ops/matrix/matrix.h"
 #include "ops/matrix/product.h"
 #include "ops/operators.h"
@@ -16,24 +19,12 @@
 namespace ops {
 namespace {
 #pragma pack(push, 1)
-struct InnerProductLayer {
-    TarnLayer head;
-    int32_t multiplier = 0, shift = 0;        // 8-bit data
-    int32_t num_output = 1;                   // of a row
-    uint32_t has_bias = 0;
-    uint32_t reserved = 1;
-    int32_t out_c = 1, out_h = 1, out_w = 1;   // of a whole item
-    uint32_t activation = 0;                  // Act
-    int32_t row_width = 0;                    // an input of this width is taken row by row
-    uint32_t reserved2[6] = {};
-};
 struct State {
     Word tag;
     uint32_t scratch, scratch_size;
     uint32_t reserved[6];
 };
 #pragma pack(pop)
-static_assert(sizeof(InnerProductLayer) == 96 && offsetof(InnerProductLayer, activation) == 64);
 static_assert(sizeof(State) == 36);
 
 int shape(InnerProductLayer& l, const Dims& in, TarnTensor& out) {
@@ -182,7 +173,8 @@ void finish(Finishing& f) {
 const TarnOpTypeDescriptor op_desc_innerproduct = op_type<InnerProductLayer, 0x3>(5, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_innerproduct = cpu_kernel<State, 0x85>(run, scratch);
 const Operator op_inner_product = {
-    "InnerProduct", &op_desc_innerproduct, {&cpu_kernel_innerproduct, &cpu_kernel_innerproduct}};
+    "InnerProduct", &op_desc_innerproduct, {&cpu_kernel_innerproduct, &cpu_kernel_innerproduct}, {},
+    {&vk_kernel_innerproduct, &vk_kernel_innerproduct_quant}};
 
 Tensor inner_product(NetBuilder& b, Tensor x, const InnerProductOptions& o, Floats weights, Floats bias) {
     const Shape in = b.shape(x);
@@ -192,9 +184,8 @@ Tensor inner_product(NetBuilder& b, Tensor x, const InnerProductOptions& o, Floa
             (bias.empty() || bias.size() == outputs) && plane > 0 && outputs % size_t(plane) == 0,
             tarn_bad_argument);
     LayerDescription layer = {.inputs = {x}, .finish = finish};
-    layer.constants.push_back({Role::weights, weights, {int32_t(outputs), int32_t(depth)}});
-    if (!bias.empty()) layer.constants.push_back(by_channel(Role::bias, bias));
-    if (o.act == Act::prelu) layer.constants.push_back(by_channel(Role::like_data, o.slopes));
+    layer.constants = weighted_constants(b.record(x).type, {Role::weights, weights, {int32_t(outputs), int32_t(depth)}},
+                                         bias, o.act, o.slopes);
     return b.add<InnerProductLayer>(op_inner_product, layer, [&](InnerProductLayer& l) {
         l.num_output = int32_t(outputs);
         l.has_bias = !bias.empty();

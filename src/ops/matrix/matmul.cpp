@@ -5,25 +5,15 @@
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
+#include "ops/matrix/matmul_layer.h"
 #include "ops/matrix/matrix.h"
 #include "ops/matrix/product.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-enum class Operands : uint32_t { inputs, constant_a, constant_b };    // a single one of `inputs` stands for both
-
-#pragma pack(push, 1)
-struct MatMulLayer {
-    TarnLayer head;
-    uint32_t activation = 0;                  // Act
-    Operands operands = Operands::inputs;
-    int32_t extent = 0;                       // rows of a constant A, columns of a constant B
-    uint32_t reserved[5] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(MatMulLayer) == 64);
-
 int shape_of_inputs(const Dims& a, const Dims& b, TarnTensor& out) {
     const bool channels_are_rows = a.w == 1 && b.w == 1 && a.h == b.c;        // both are matrices of C x H
     if (channels_are_rows) return set_shape(out, a.n, 1, a.c, b.h);
@@ -50,15 +40,7 @@ struct Matrices {
     TensorView a, b, out;
 
     Product product() const { return {a.shape.h, a.shape.w, b.shape.w}; }
-    // An operand's single item, or channel, serves all.
-    bool fit() const {
-        const auto spread = [&](Dimension axis) {
-            const auto [fewer, more] = std::minmax({a.shape[axis], b.shape[axis]});
-            return out.shape[axis] == more && (fewer == more || fewer == 1);
-        };
-        return a.shape.w == b.shape.h && out.shape.h == a.shape.h && out.shape.w == b.shape.w && spread(dim_n) &&
-               spread(dim_c);
-    }
+    bool fit() const { return multiplies_to(a.shape, b.shape, out.shape); }
     // Of floats: A without its gaps, and for halves B and the result.
     ptrdiff_t room_for(const TensorView& matrix) const {
         return &matrix == &a || out.type == DataType::f16 ? times(matrix.shape.h, matrix.shape.w) : 0;
@@ -126,7 +108,7 @@ Constant constant_of(const ConstantMatrix& matrix) {
 }
 
 Tensor describe(NetBuilder& b, LayerDescription layer, Operands operands, int extent, const MatMulOptions& o) {
-    if (o.act == Act::prelu) layer.constants.push_back(by_channel(Role::like_data, o.slopes));
+    if (o.act == Act::prelu) layer.constants.push_back(slopes_beside(b.record(layer.inputs[0]).type, o.slopes));
     return b.add<MatMulLayer>(op_matmul, std::move(layer), [&](MatMulLayer& l) {
         l.activation = uint32_t(o.act);
         l.operands = operands;
@@ -137,7 +119,9 @@ Tensor describe(NetBuilder& b, LayerDescription layer, Operands operands, int ex
 
 const TarnOpTypeDescriptor op_desc_matmul = op_type<MatMulLayer, 0x2da>(102, with_tensors<{1, 2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<State, 0x338>(run, scratch);
-const Operator op_matmul = {"MatMul", &op_desc_matmul, {&cpu_kernel_matmul}};
+const Operator op_matmul = {
+    "MatMul", &op_desc_matmul, {&cpu_kernel_matmul}, {},
+    {&vk_kernel_matmul, &vk_kernel_matmul}};
 
 Tensor matmul(NetBuilder& b, Tensor left, Tensor right, const MatMulOptions& options) {
     return describe(b, {{left, right}}, Operands::inputs, 0, options);

@@ -39,7 +39,7 @@ Value Net::input(Plain values, Format format) {
 Floats Net::numbers(size_t count, Range range) { return numbers(draw(count, range)); }
 
 Floats Net::numbers(std::vector<float> values) {
-    round_to(type, range_of(values), values);
+    round_to(is_quantised(type) ? DataType::u8 : type, range_of(values), values);
     return constants.emplace_back(std::move(values));
 }
 

@@ -27,7 +27,7 @@ public:
     // Without a range in the format: fractions, each input in a range of its own, with a zero point off the middle.
     Value input(Shape shape, Format format = {});
     Value input(Plain values, Format format = {});
-    // Constants, which live as long as the net. Whole types round them to their own range, as the builder does weights.
+    // Constants, which live as long as the net. Whole types round them to bytes, as the builder does weights.
     Floats numbers(size_t count, Range range = {-1, 1});
     Floats numbers(std::vector<float> values);
 
@@ -86,11 +86,13 @@ Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), ele
     movement_cases(), normalisation_cases(), windows_cases();
 // In window_sizes.cpp.
 Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();
+Cases whole_sums_cases();
 
 // Each is a test of its own, for each back end and type.
 struct Family {
     const char* name;
     Cases (*cases)();
+    std::optional<Backend> only_on = {};
 };
 inline constexpr Family families[] = {
     {"camera", camera_cases},     {"convolution", convolution_cases},     {"detection", detection_cases},
@@ -98,4 +100,5 @@ inline constexpr Family families[] = {
     {"movement", movement_cases}, {"normalisation", normalisation_cases}, {"windows", windows_cases},
     {"convolution_sizes", convolution_sizes_cases},     {"grouped_sizes", grouped_sizes_cases},
     {"deconvolution_sizes", deconvolution_sizes_cases}, {"pooling_sizes", pooling_sizes_cases},
+    {.name = "whole_sums", .cases = whole_sums_cases, .only_on = Backend::vulkan},
 };
