@@ -3,6 +3,8 @@
 #include "../plain.h"
 #include "common/check.h"
 #include "engine/vulkan/pipeline_object.h"
+#include "engine/vulkan/timing.h"
+#include "ops/convolution/conv3d.h"
 #include "ops/frame/vulkan/state.h"
 #include "ops/matrix/matrix.h"
 #include "ops/normalisation/norm_layers.h"
@@ -17,6 +19,23 @@ INSTANTIATE_TEST_SUITE_P(, VulkanSums, testing::ValuesIn(both_modes), mode_name)
 
 int status_of_building(const NetBuilder& b) {
     return guarded([&] { return b.finish(Backend::vulkan), 0; });
+}
+
+Plain by_definition(const Plain& in, Shape out, const Conv3dOptions& o, Floats weights, Floats bias) {
+    const int inputs = in.shape.c / o.groups, taps = o.kernel.d * o.kernel.h * o.kernel.w;
+    return Plain(out).fill([&](int n, int c, int y, int x, int z) {
+        double sum = bias.empty() ? 0 : bias[size_t(c)];
+        for (int term = 0; term < inputs * taps; ++term) {
+            const int tap = term % taps, across = tap % o.kernel.w, down = tap / o.kernel.w % o.kernel.h,
+                      deep = tap / o.kernel.w / o.kernel.h, channel = c / (out.c / o.groups) * inputs + term / taps;
+            const int d = border_index(o.border, z * o.stride.d + deep * o.dilation.d - o.pad_begin.d, in.shape.d),
+                      h = border_index(o.border, y * o.stride.h + down * o.dilation.h - o.pad_begin.h, in.shape.h),
+                      w = border_index(o.border, x * o.stride.w + across * o.dilation.w - o.pad_begin.w, in.shape.w);
+            sum += (std::min({d, h, w}) < 0 ? o.border_value : in(n, channel, h, w, d)) *
+                   double{weights[size_t(c * inputs * taps + term)]};
+        }
+        return activated(sum, o.act, o.slopes.empty() ? 0 : o.slopes[size_t(c)]);
+    });
 }
 
 // The stored bytes of the first layer's constant.
@@ -127,6 +146,64 @@ TEST_P(VulkanSums, ANetOfBytesIsWithinAStepInEachLayer) {
     };
     expect_near(y, bytes[1], plain_conv(real(x, bytes[0]), b.shape(y), gather, of_conv, {}));
     expect_near(z, bytes[2], plain_deconv(real(y, bytes[1]), b.shape(z), spread, of_deconv, {}));
+}
+
+// Planes come in, a first layer pads them to a depth of 4, and the one under test brings that down to 1 again. The
+// first one's results are whole numbers that every type holds exactly.
+TEST_P(VulkanSums, VolumesAreConvolvedAndTimed) {
+    using enum BorderMode;
+    const OpenTestGpu gpu(GetParam());
+    const std::vector<float> slopes = {2, -1, 3, 1, 0, 2};
+    const Conv3dOptions deepen = {.kernel = {4, 1, 1}, .pad_begin = {3, 0, 0}, .pad_end = {3, 0, 0}, .groups = 6};
+    const Conv3dOptions cases[] = {
+        {.kernel = {5, 3, 2}, .pad_begin = {1, 1, 0}, .pad_end = {0, 1, 2}, .border_value = 2, .act = Act::prelu},
+        {.kernel = 3, .stride = {3, 2, 1}, .dilation = {2, 1, 2}, .pad_begin = 2, .border = reflect, .groups = 2},
+    };
+    for (const DataType type : {DataType::f32, DataType::f16, DataType::u8, DataType::i16})
+        for (Conv3dOptions o : cases) {
+            SCOPED_TRACE(testing::Message() << "type " << int(type) << ", groups " << o.groups);
+            o.slopes = slopes;
+            const Range exact = {-100, type == DataType::u8 ? 155.0f : 65435.0f}, wide = {-4000, 3000};
+            Plain x({2, 6, 3, 5});
+            x.data = whole_numbers(x.data.size(), 1);
+            std::vector<float> first = whole_numbers(6 * 4, 2), bias = whole_numbers(6, 4);
+            std::vector<float> weights = whole_numbers(size_t(36 / o.groups * o.kernel.d * o.kernel.h * o.kernel.w), 3);
+            first[0] = weights[0] = -127, first[1] = weights[1] = 128;            // so that a step is 1
+            std::fill_n(x.data.begin(), 15, 0), std::fill_n(x.data.begin() + 90, 15, 0);      // which that spares
+
+            NetBuilder b(type);
+            const Tensor deep = b.fix(conv3d(b, b.input(x.shape, {.range = exact}), deepen, first), {.range = exact});
+            const Tensor y = b.fix(conv3d(b, deep, o, weights, bias), {.layout = TarnLayout::nchw, .range = wide});
+            b.output(y);
+            const Plain middle = by_definition(x, b.shape(deep), deepen, first, {});
+            const Plain truth = by_definition(middle, b.shape(y), o, weights, bias);
+
+            OpenNet opened(b.finish(Backend::vulkan));
+            ASSERT_EQ(opened.status, 0);
+            const DataType host = is_quantised(type) ? type : DataType::f32;
+            Constant in(Role::as_given, x.data, x.shape), wanted(Role::as_given, truth.data, truth.shape);
+            in.store_as(host, quantisation(exact, type == DataType::u8 ? type : DataType::i16));
+            wanted.store_as(host, quantisation(tensor_at(opened.net, y.place)));
+            Constant out = wanted;
+            std::ranges::fill(out.bytes, std::byte{0x55});
+            Tarn_Net_SetInputData(opened.net, 0, in.bytes.data());
+            Tarn_Net_SetOutputData(opened.net, 0, out.bytes.data());
+            tarn_vk_kernel_time_report(nullptr, true);
+            ASSERT_EQ(Tarn_Net_Forward(opened.net, nullptr), 0);
+            for (size_t i = 0; i < truth.data.size(); ++i)
+                switch (type) {
+                case DataType::u8: ASSERT_NEAR(out.elements<uint8_t>()[i], wanted.elements<uint8_t>()[i], 1); break;
+                case DataType::i16: ASSERT_NEAR(out.elements<uint16_t>()[i], wanted.elements<uint16_t>()[i], 1); break;
+                case DataType::f16: ASSERT_EQ(out.elements<float>()[i], float(Half(truth.data[i]))); break;
+                default: ASSERT_EQ(out.elements<float>()[i], truth.data[i]);
+                }
+
+            const TarnVkKernelTimes times = tarn_vk_kernel_times();
+            EXPECT_TRUE(times.by_name.contains("conv3d_w1h1d1"));
+            EXPECT_EQ(times.by_name.contains("pad3d"), GetParam() == with_buffers || o.border != constant);
+            tarn_vk_kernel_time_report(nullptr, true);
+            EXPECT_TRUE(tarn_vk_kernel_times().by_name.empty());
+        }
 }
 
 TEST(VulkanPacking, CellsOfBytesHaveTheirOwnOrderInEachLayer) {
