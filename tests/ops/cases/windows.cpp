@@ -49,6 +49,13 @@ Case nearest_sample(std::string name, Extent size, Nearest mode) {
     }};
 }
 
+Value nearest_from_middles(Net& n) {
+    const Value x = n.input({2, 5, 5, 7});
+    return n.moved(resize_nearest(n.b, x, {11, 3}, Nearest::before, true), [&](int item, int c, int h, int w) {
+        return x(item, c, (2 * h + 1) * 5 / (2 * 11), (2 * w + 1) * 7 / (2 * 3));
+    });
+}
+
 // Places count in rows as they are stored: those of halves are rounded up to four.
 Value largest_with_places(Net& n) {
     Plain values({2, 5, 6, 7});
@@ -157,6 +164,7 @@ Cases windows_cases() {
         volume_pooling("mean of 3 x 3 x 3, with its pads", {2, 5, 6, 8, 4},
                        {{.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up, .count_pads = true},
                         3, 2, 1, 1}),
+        refused_by(Backend::cpu, tarn_unsupported, {"nearest, from middles", real_types, nearest_from_middles}),
         nearest_sample("nearest before", {11, 33}, Nearest::before),
         nearest_sample("nearest before, fewer", {2, 3}, Nearest::before),
         nearest_sample("nearest", {11, 33}, Nearest::rounded),
