@@ -142,6 +142,13 @@ TEST_P(VulkanMoves, AColourComesBackFromItsImage) {
     }
 }
 
+TEST_P(VulkanMoves, BytesAreNormalizedToHalvesAsTheyAre) {
+    const std::vector<float> mean = {100, 8}, factor = {0.5f, -2};
+    NetBuilder b(u8);
+    b.output(b.fix(normalize(b, b.input({1, 2, 1, 2}, {.range = Range{-1, 1}}), mean, factor), {.type = f16}));
+    EXPECT_EQ(forward<float>(b, std::vector<uint8_t>{0, 255, 7, 20}, 4), (std::vector<float>{-50, 77.5f, 2, -24}));
+}
+
 TEST_P(VulkanMoves, BytesOfAnImageBecomeRealColours) {
     const std::vector<uint8_t> u_first = {100, 100, 100, 100, 88, 148};
     const float wanted[] = {128.04f, 99.48f, 29.12f};
