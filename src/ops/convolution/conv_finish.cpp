@@ -8,8 +8,6 @@
 
 namespace ops {
 namespace {
-constexpr int fewest_for_winograd = 16;       // channels on both sides: below, the transforms cost more than they save
-
 // The real numbers of a layer that is quantised channel by channel.
 struct RealConstants {
     std::vector<float> weights, bias;
@@ -52,10 +50,8 @@ void quantise_layer(Finishing& f) {
     ConvolutionLayer& l = f.parameters<ConvolutionLayer>();
     store_border<ConvolutionLayer>(f, l.pad_value);
     if (f.in().type != DataType::u8) return;
-    const float weight_scale = input_count(f.net, f.layer) > 1 ? f.in(1).scale : f.constants[0].quantisation.scale;
-    const double factor = double(f.in().scale) * weight_scale / f.out().scale;
-    l.out_shift = uint8_t(shift_for({factor}));
-    l.out_multiplier = multiplier(factor, l.out_shift);
+    const SumScaling scaling = sum_scaling(f);
+    l.out_multiplier = scaling.multiplier, l.out_shift = uint8_t(scaling.shift);
 }
 
 // By output channel, input channel and position.
@@ -130,6 +126,13 @@ void finish_for_cpu(Finishing& f, const ConvOptions& o, const RealConstants& rea
         with_conv_type(layer.in.type, [&]<class T> { return pack<T>(f.constants[0], path->layout), 0u; });
     reserve_workspace(f.net, std::max(least_workspace(layer, *path), wanted_workspace(layer, *path)));
 }
+}
+
+SumScaling sum_scaling(const Finishing& f) {
+    const float weight_scale = input_count(f.net, f.layer) > 1 ? f.in(1).scale : f.constants[0].quantisation.scale;
+    const double factor = double(f.in().scale) * weight_scale / f.out().scale;
+    const int shift = shift_for({factor});
+    return {multiplier(factor, shift), shift};
 }
 
 void require_implied_activation(Act kind, const TarnTensor& out) {

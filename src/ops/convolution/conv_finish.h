@@ -6,6 +6,12 @@ namespace ops {
 // The layer's hook. Weights are none where the net works them out.
 std::function<void(Finishing&)> conv_finish(const ConvOptions& options, Floats weights, Floats bias);
 
+// From sums of bytes to outputs, for weights that are constant 0 or the second input.
+struct SumScaling {
+    int32_t multiplier, shift;
+};
+SumScaling sum_scaling(const Finishing& f);
+
 // Sums of bytes are requantised and nothing else: throws for an activation that the output's range doesn't imply.
 void require_implied_activation(Act kind, const TarnTensor& out);
 

@@ -5,10 +5,6 @@
 
 namespace ops {
 namespace {
-template <class T> void spread(const T* from, int count, T* to, int step) {
-    for (int i = 0; i < count; ++i) to[ptrdiff_t{i} * step] = from[i];
-}
-
 // Takes a convolution through its regions, with the tiles of one type.
 template <class T, class Sample> class Driver {
 public:
@@ -25,19 +21,23 @@ public:
     void run() const {
         const bool joined = joins_rows();
         staging.each_region([&](int y0, int x0) {
-            T* const out = c.out + y0 * c.out_row + ptrdiff_t{x0} * c.out_step;
-            if (!c.depthwise) {
-                staging.stage(y0, x0);
-                return joined ? run_joined(out) : run_row_by_row(out);
-            }
-            for (int channel = 0; channel < c.out_channels; ++channel) {
-                staging.stage(y0, x0, channel);
-                run_depthwise(channel, out + channel * c.out_plane, joined);
-            }
+            for (int z = 0; z < c.slices.out; ++z) run_region(y0, x0, z, joined);
         });
     }
 
 private:
+    void run_region(int y0, int x0, int z, bool joined) const {
+        T* const out = c.out + z * c.out_slice + y0 * c.out_row + x0;
+        if (!c.depthwise) {
+            staging.stage(y0, x0, z);
+            return joined ? run_joined(out) : run_row_by_row(out);
+        }
+        for (int channel = 0; channel < c.out_channels; ++channel) {
+            staging.stage(y0, x0, z, channel);
+            run_depthwise(channel, out + channel * c.out_plane, joined);
+        }
+    }
+
     // Joined rows are worked out aside: a batch of all channels, or all of one channel.
     static ptrdiff_t results_count(const Convolution<T>& c, ptrdiff_t plane) {
         return c.depthwise ? plane + most_lanes : times(c.out_channels, batch_bytes / sizeof(T));
@@ -48,7 +48,7 @@ private:
     bool joins_rows() const {
         constexpr int cost_of_moving = 20;            // outputs to their places, in taps
         constexpr int fewest_in_depthwise_row = 4;    // vectors
-        if (c.out_step != 1 || r.columns < tiles.lanes) return true;
+        if (r.columns < tiles.lanes) return true;
         if (c.depthwise) return r.columns < fewest_in_depthwise_row * tiles.lanes;
         return r.rows * vectors_for(r.columns) * job.count > vectors_for(r.span()) * (job.count + cost_of_moving);
     }
@@ -76,8 +76,8 @@ private:
             tiles.regular(job, batch);
             for (const JoinedRows::Segment& s : joined.segments())
                 for (int channel = 0; channel < c.out_channels; ++channel)
-                    spread(results + channel * batch.out_plane + s.lane, s.count,
-                           out + channel * c.out_plane + s.y * c.out_row + ptrdiff_t{s.x} * c.out_step, c.out_step);
+                    std::copy_n(results + channel * batch.out_plane + s.lane, s.count,
+                                out + channel * c.out_plane + s.y * c.out_row + s.x);
         }
     }
 
@@ -85,12 +85,12 @@ private:
         if (joined) {
             const int lanes = tiles.lanes;
             tiles.depthwise(job, channel, {staging.copy, results, int(vectors_for(r.span())), lanes, lanes, lanes, 0});
-            for (int y = 0; y < r.rows; ++y) spread(results + y * r.row, r.columns, out + y * c.out_row, c.out_step);
+            for (int y = 0; y < r.rows; ++y) std::copy_n(results + y * r.row, r.columns, out + y * c.out_row);
             return;
         }
         const Axis& down = c.rows;
         const int later = down.stride % down.spacing == 0 ? down.stride / down.spacing : 0;   // in rows of the window
-        const int lag = later > 0 && later < down.taps ? later * c.columns.taps : 0;
+        const int lag = later > 0 && later < down.taps && c.slices.taps == 1 ? later * c.columns.taps : 0;
         tiles.depthwise(job, channel, {staging.copy, out, r.rows, r.columns, r.row, c.out_row, lag});
     }
 
@@ -105,7 +105,7 @@ private:
 
 template <class T> bool is_pointwise(const Convolution<T>& c) {
     const auto one_to_one = [](const Axis& a) { return a.taps == 1 && a.stride == 1 && !a.origin && a.in == a.out; };
-    return one_to_one(c.rows) && one_to_one(c.columns) && c.out_step == 1 && c.rows.in * c.in_pitch() <= INT32_MAX;
+    return one_to_one(c.rows) && one_to_one(c.columns) && c.rows.in * c.in_pitch() <= INT32_MAX;
 }
 
 // A window of one sample sees no rows: the plane is one long row, without an end every few vectors.
@@ -117,7 +117,7 @@ template <class T> Convolution<T> as_one_row(Convolution<T> c) {
 
 // Bytes can't be multiplied as they are stored. Calls visit(channel, input channel, tap, weight).
 template <class Visit> void each_weight(const Convolution<uint8_t>& c, Visit&& visit) {
-    const int inputs = c.depthwise ? 1 : c.in_channels, window = c.rows.taps * c.columns.taps;
+    const int inputs = c.planes_seen(), window = c.rows.taps * c.columns.taps;
     const WeightBlocks blocks = c.blocks.empty() ? WeightBlocks::plain(c.out_channels, inputs * window) : c.blocks;
     for (int channel = 0, channels = c.out_channels; channel < channels; ++channel) {
         const WeightBlocks::Place place = blocks.find(channel);
@@ -158,7 +158,7 @@ void run_as_words(const Convolution<uint8_t>& c, Areas& memory) {
     };
     std::fill_n(words, gathered_count<uint32_t>(c), 0);
     each_weight(c, gather);
-    for (int i = 0; i < c.in_channels; ++i)
+    for (int i = 0; i < c.planes_seen(); ++i)
         for (int tap = 0; tap < window; ++tap) gather(c.out_channels, i, tap, 1);
     Driver(c, fastest_word_tiles(), words, {}, memory).run();
 }

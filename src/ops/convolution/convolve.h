@@ -11,6 +11,8 @@
 // Each output is summed in one order on every processor. Unless another is named: bias, then input channels ascending,
 // in each of them the window row by row, with one fused multiplication and addition for each sample. Halves are rounded
 // to half after each; they need has_half_arithmetic(). Bytes are summed as x · (w − its zero point), modulo 2³².
+//
+// A volume is worked out slice by slice: each pair of an input channel and a tap along the depth counts as a channel.
 #pragma once
 #include <cstddef>
 #include <limits>
@@ -61,7 +63,6 @@ template <class T> struct Convolution {
     T* out = nullptr;
     int out_channels = 0;
     ptrdiff_t out_plane = 0, out_row = 0;
-    int out_step = 1;                 // samples from output to output in a row
     const T* weights = nullptr;       // output channel, input channel, window row, window column; or else
     WeightBlocks blocks = {};         // as these say
     const BiasOf<T>* bias = nullptr;  // one for each output channel; null: zeros
@@ -72,8 +73,13 @@ template <class T> struct Convolution {
     const SumOrder* order = nullptr;  // null: the plain one
     Activation<T> activation = {};
     Requantisation requantisation = {};
+    Axis slices = {1, 1, 1, 1, 1, 0};
+    ptrdiff_t in_slice = 0, out_slice = 0;
+    bool channels_innermost = false;  // not of bytes: weights and sums go by window row, window column, input channel
 
     ptrdiff_t in_pitch() const { return in_row ? in_row : columns.in; }
+    // The planes of the input that one output sees.
+    int planes_seen() const { return (depthwise ? 1 : in_channels) * slices.taps; }
 };
 
 // Enough for this convolution, and for every one that differs in fewer outputs, other pads or its order.

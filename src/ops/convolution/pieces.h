@@ -19,7 +19,7 @@ using Pieces = std::span<const Piece>;                         // none: the whol
 Pieces half_pieces(const ConvWindow& window, bool depthwise);          // of the direct kernels
 Pieces packed_depthwise_float_pieces(int stride);
 
-// Some outputs along an axis, `step` apart, as a convolution of their own.
+// Some outputs along an axis, as a convolution of their own. Only rows may lie more than a `step` of 1 apart.
 struct OutputRange {
     int first, count, step = 1;
 };
@@ -31,9 +31,8 @@ template <class T> Convolution<T> part_of(Convolution<T> c, OutputRange rows, Ou
     };
     narrow(c.rows, rows);
     narrow(c.columns, columns);
-    if (c.out) c.out += rows.first * c.out_row + ptrdiff_t{columns.first} * c.out_step;
+    if (c.out) c.out += rows.first * c.out_row + columns.first;
     c.out_row *= rows.step;
-    c.out_step *= columns.step;
     return c;
 }
 

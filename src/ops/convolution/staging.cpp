@@ -69,14 +69,15 @@ Staging<T, Sample>::Staging(const Convolution<T>& c, Areas& memory)
 }
 
 template <class T, class Sample> void Staging<T, Sample>::fill_taps() {
-    const int window = c.rows.taps * c.columns.taps;
-    for (int k = 0; k < std::min(window, count); ++k) {
+    const int window = c.rows.taps * c.columns.taps, all = planes(c);
+    const int tap_step = c.channels_innermost ? all : 1, plane_step = c.channels_innermost ? 1 : window;
+    for (int k = 0; k < window; ++k) {
         const int j = k / c.columns.taps, i = k % c.columns.taps;
         const ptrdiff_t place = (down.phase(j) * across.phases + across.phase(i)) * region.phase +
                                 down.shift(j) * region.row + across.shift(i);
-        taps[k] = int32_t(size_t(place) * sizeof(Sample));
+        for (int plane = 0; plane < all; ++plane)
+            taps[k * tap_step + plane * plane_step] = int32_t(size_t(place + plane * region.plane) * sizeof(Sample));
     }
-    for (int k = window; k < count; ++k) taps[k] = taps[k - window] + int32_t(size_t(region.plane) * sizeof(Sample));
 }
 
 // Rows are copied between them, so they stay for all regions that lie below one another.
@@ -85,12 +86,16 @@ template <class T, class Sample> void Staging<T, Sample>::fill_side_borders() co
         std::fill_n(sorted, region.plane * (is_byte<T> ? channels_in_sample : planes(c)), c.border_value);
 }
 
-template <class T, class Sample> void Staging<T, Sample>::stage(int y0, int x0, int first_channel) const {
+template <class T, class Sample> void Staging<T, Sample>::stage(int y0, int x0, int z, int first_channel) const {
     const Region& r = region;
     const int top = down.start(y0), height = int(down.samples(r.rows)), stride = c.rows.stride;
     const BorderedRow<T> row(c.columns.in, across.start(x0), c.columns.stride, across.phases, int(r.row), c.border);
-    const auto sort = [&](int channel, T* plane) {
-        const T* const in = c.in + (first_channel + channel) * c.in_plane;
+    const Axis& deep = c.slices;
+    const int front = deep.origin + z * deep.stride;
+    const auto sort = [&](int seen, T* plane) {
+        const int slice = border_index(c.border, front + seen % deep.taps * deep.spacing, deep.in);
+        if (slice < 0) return void(std::fill_n(plane, r.plane, c.border_value));
+        const T* const in = c.in + (first_channel + seen / deep.taps) * c.in_plane + slice * c.in_slice;
         for (int p = 0; p < down.phases; ++p)
             for (int i = 0, rows; i < height; i += rows) {       // those inside the input all at once
                 const int wanted = top + i * stride + p, y = border_index(c.border, wanted, c.rows.in);
@@ -109,7 +114,8 @@ template <class T, class Sample> void Staging<T, Sample>::stage(int y0, int x0, 
             sort(plane, sorted);
             std::copy_n(sorted, r.plane, to);
         } else {                                                 // channels beyond the last one meet weights of 0
-            const int first = plane * channels_in_sample, present = std::min(channels_in_sample, c.in_channels - first);
+            const int first = plane * channels_in_sample;
+            const int present = std::min(channels_in_sample, c.planes_seen() - first);
             for (int i = 0; i < present; ++i) sort(first + i, sorted + i * r.plane);
             interleave(sorted, r.plane, to);
         }

@@ -68,7 +68,7 @@ public:
 
     // A depthwise convolution stages one channel at a time.
     static int planes(const Convolution<T>& c) {
-        return c.depthwise ? 1 : int(aligned(c.in_channels, channels_in_sample) / channels_in_sample);
+        return int(aligned(c.planes_seen(), channels_in_sample) / channels_in_sample);
     }
     static ptrdiff_t tap_count(const Convolution<T>& c) { return times(planes(c), times(c.rows.taps, c.columns.taps)); }
     // Both hold also for fewer outputs and other pads.
@@ -83,8 +83,8 @@ public:
             each_piece(c.rows.out, region.rows, [&](int y0) { visit(y0, x0); });
         });
     }
-    // What the outputs from (y0, x0) on read, from a channel on.
-    void stage(int y0, int x0, int first_channel = 0) const;
+    // What the outputs of slice z from (y0, x0) on read, from a channel on.
+    void stage(int y0, int x0, int z = 0, int first_channel = 0) const;
 
 private:
     void fill_taps();

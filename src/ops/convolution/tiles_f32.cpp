@@ -31,4 +31,8 @@ constexpr OrderedTiles<float> table[] = {
 Tiles<float, float> float_tiles(const SumOrder* order) { return find_tiles(table, order); }
 
 void winograd(const Convolution<float>& c, void* scratch) { Winograd<Floats, Floats>(c, c.weights, scratch).run(); }
+
+void volume_winograd(const Convolution<float>& c, void* scratch) {
+    Winograd<Floats, Floats, true>(c, c.weights, scratch).run();
+}
 }

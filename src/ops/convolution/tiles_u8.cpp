@@ -39,6 +39,7 @@ struct ShortProducts {
     template <class V> static V minus(V a, V b) { return a - b; }
     // Halves go upward; nothing overflows on the way.
     static Sum quarter(Sum v) { return Sum(Signed(v) >> 2) + (v >> 1 & 1); }
+    static Sum eighth(Sum v) { return Sum(Signed(v) >> 3); }          // rounded down
 };
 using Shorts = Requantised<ShortProducts>;
 }
@@ -48,5 +49,10 @@ Tiles<uint8_t, uint32_t> word_tiles() { return tiles_of<Words, orders::plain, in
 
 void winograd(const Convolution<uint8_t>& c, void* scratch) {
     Winograd<Shorts, BareSums<ShortProducts>>(c, reinterpret_cast<const int16_t*>(c.weights), scratch).run();
+}
+
+void volume_winograd(const Convolution<uint8_t>& c, uint8_t in_zero_point, void* scratch) {
+    const auto* const weights = reinterpret_cast<const int16_t*>(c.weights);
+    Winograd<Shorts, BareSums<ShortProducts>, true>(c, weights, scratch, in_zero_point).run();
 }
 }

@@ -1,7 +1,7 @@
 // winograd() for every type: tiles lie in the lanes, and go through transforms and products a batch at a time.
 #pragma once
-#include "ops/convolution/tile.h"
-#include "ops/convolution/winograd.h"
+#include "ops/convolution/in_turns.h"
+#include "ops/convolution/winograd_steps.h"
 
 namespace ops {
 // A vector whose + and − round as its arithmetic does.
@@ -10,23 +10,9 @@ template <class A, class V> struct Number {
     friend Number operator+(Number a, Number b) { return {A::plus(a.v, b.v)}; }
     friend Number operator-(Number a, Number b) { return {A::minus(a.v, b.v)}; }
 };
-template <class N> using Line = std::array<N, winograd_window>;
-
-// Four samples along one axis, transformed.
-template <class N> [[gnu::always_inline]] inline Line<N> winograd_samples(N a, N b, N c, N d) {
-    return {a - c, b + c, c - b, b - d};
-}
-
-// The lanes of two vectors in turns: the first half of them, or the second.
-template <int half, class V> V in_turns(V a, V b) {
-    constexpr int lanes = sizeof a / sizeof a[0];
-    return [&]<int... i>(std::integer_sequence<int, i...>) {
-        return __builtin_shufflevector(a, b, (half * lanes / 2 + i / 2 + i % 2 * lanes)...);
-    }(std::make_integer_sequence<int, lanes>());
-}
 
 // A transforms and ends the sums; Products multiplies.
-template <class A, class Products> class Winograd {
+template <class A, class Products, bool volume = false> class Winograd {
     using T = typename A::Data;
     using Sample = typename A::Sample;
     using Product = typename Products::Out;
@@ -35,26 +21,31 @@ template <class A, class Products> class Winograd {
     using Sums = Number<A, Sum>;
     static constexpr int lanes = A::lanes, vectors = A::vectors, tiles = vectors * lanes, side = winograd_window;
     static constexpr bool halves = std::is_same_v<T, Half>;
+    static constexpr int positions = volume ? volume_positions : winograd_positions, slices = volume ? 2 : 1;
 
 public:
-    Winograd(const Convolution<T>& c, const Sample* weights, void* scratch)
-        : c(c), windows(tile_windows(c)), weights(weights), memory(scratch), staging(windows, memory),
+    Winograd(const Convolution<T>& c, const Sample* weights, void* scratch, int16_t in_zero_point = 0)
+        : c(c), windows(tile_windows(c)), weights(weights), in_zero_point(in_zero_point), memory(scratch),
+          staging(windows, memory),
           samples_step(ptrdiff_t{position_pitch(c.in_channels)} * tiles),
           products_step(ptrdiff_t{position_pitch(c.out_channels)} * tiles),
           channel_taps(memory.take<int32_t>(c.in_channels)),
-          samples(memory.take<Sample>(winograd_positions * samples_step)),
-          products(memory.take<Product>(winograd_positions * products_step)) {
+          samples(memory.take<Sample>(positions * samples_step)),
+          products(memory.take<Product>(positions * products_step)) {
         for (int i = 0; i < c.in_channels; ++i) channel_taps[i] = i * tiles * int32_t{sizeof(Sample)};
     }
 
     void run() {
         staging.each_region([&](int y0, int x0) {
-            staging.stage(y0, x0);
-            for (JoinedRows batch(staging.region, lanes, vectors); batch.next();) {
-                if constexpr (halves) choose_orders(batch, y0, x0);
-                transform_input(batch);
-                multiply(batch.count);
-                transform_output(batch, y0, x0);
+            for (int z = 0; z < windows.slices.out; ++z) {
+                staging.stage(y0, x0, z);
+                for (JoinedRows batch(staging.region, lanes, vectors); batch.next();) {
+                    if constexpr (halves) choose_orders(batch, y0, x0);
+                    if constexpr (volume) transform_volumes(batch);
+                    else transform_input(batch);
+                    multiply(batch.count);
+                    transform_output(batch, y0, x0, z);
+                }
             }
         });
     }
@@ -110,11 +101,24 @@ private:
             }
     }
 
+    void transform_volumes(const JoinedRows& batch) const {
+        const ptrdiff_t step = samples_step;
+        for (int channel = 0; channel < c.in_channels; ++channel)
+            for (int v = 0; v < batch.count; ++v) {
+                const Sample* const from = staging.copy + channel * side * staging.region.plane + batch.places[v];
+                Sample* const to = samples + channel * tiles + v * lanes;
+                VolumeTile<typename A::Operand> tile;
+                if constexpr (is_byte<T>) tarn_conv3d_wino_tile_load_int8(from, staging.taps, tile, in_zero_point);
+                else tarn_conv3d_wino_tile_load(from, staging.taps, tile);
+                transform_volume(tile, [=](int position, typename A::Operand u) { A::put(u, to + position * step); });
+            }
+    }
+
     void multiply(int count) const {
         const Convolution<T> bare = {.out_channels = c.out_channels};
         JobOf<Products> job = {bare, weights, c.blocks, channel_taps, c.in_channels};
         BatchOf<Products> batch = {{}, {}, count, tiles};
-        for (; job.position < winograd_positions; ++job.position) {
+        for (; job.position < positions; ++job.position) {
             for (int v = 0; v < count; ++v) {
                 batch.from[v] = samples + job.position * samples_step + v * lanes;
                 batch.to[v] = products + job.position * products_step + v * lanes;
@@ -154,28 +158,56 @@ private:
         a.store(channel, outputs, [&](int i) { return to + i / 2 * to_row + i % 2 * lanes; });
     }
 
-    // Straight into the output where every vector lies in one row and within the plane; else by way of two short rows.
-    void transform_output(const JoinedRows& batch, int y0, int x0) const {
+    // Likewise, in each of two slices.
+    void store_volumes(const A& a, int channel, int v, T* to, ptrdiff_t to_row, ptrdiff_t to_slice) const {
+        const auto sum = [from = products + channel * tiles + v * lanes, step = products_step](int position) {
+            return Products::load(from + position * step);
+        };
+        std::array<Sum, 8> sums;
+        if constexpr (is_byte<T>) sums = tarn_conv3d_wino_output_transform_int8(sum);
+        else sums = tarn_conv3d_wino_output_transform(sum);
+        const auto biased = [bias = a.start(channel, v)](Sum s) {
+            if constexpr (is_byte<T>) return A::eighth(s) + bias;
+            else return s + bias;
+        };
+        Sum outputs[8];
+        UNROLLED for (size_t i = 0; i < sums.size(); i += 2) {
+            const Sum left = biased(sums[i]), right = biased(sums[i + 1]);
+            outputs[i] = in_turns<0>(left, right), outputs[i + 1] = in_turns<1>(left, right);
+        }
+        a.store(channel, outputs, [&](int i) { return to + i / 4 * to_slice + i / 2 % 2 * to_row + i % 2 * lanes; });
+    }
+
+    // Straight into the output where every vector lies in one row and within the plane; else by way of short rows.
+    void transform_output(const JoinedRows& batch, int y0, int x0, int z) const {
+        T* const out = c.out + slices * z * c.out_slice;
+        const int present = std::min(slices, c.slices.out - slices * z);
         T* places[vectors] = {};
         int whole = 0;
         for (const JoinedRows::Segment& s : batch.segments())
             for (int i = 0; s.lane % lanes == 0 && i + lanes <= s.count; i += lanes) {
                 const int y = 2 * (y0 + s.y), x = 2 * (x0 + s.x + i);
-                if (y + 1 < c.rows.out && x + 2 * lanes <= c.columns.out) places[whole++] = c.out + y * c.out_row + x;
+                if (y + 1 < c.rows.out && x + 2 * lanes <= c.columns.out) places[whole++] = out + y * c.out_row + x;
             }
-        const bool straight = whole == batch.count;
+        const bool straight = whole == batch.count && present == slices;
 
         const A a(c);
-        T aside[2][2 * tiles];
+        constexpr int aside_row = 2 * tiles;
+        T aside[slices * 2 * aside_row];
         for (int channel = 0; channel < c.out_channels; ++channel) {
-            for (int v = 0; v < batch.count; ++v)
-                store_tiles(a, channel, v, straight ? places[v] + channel * c.out_plane : &aside[0][2 * v * lanes],
-                            straight ? c.out_row : 2 * tiles);
+            for (int v = 0; v < batch.count; ++v) {
+                T* const to = straight ? places[v] + channel * c.out_plane : aside + 2 * v * lanes;
+                const ptrdiff_t row = straight ? c.out_row : aside_row;
+                if constexpr (volume) store_volumes(a, channel, v, to, row, straight ? c.out_slice : 2 * aside_row);
+                else store_tiles(a, channel, v, to, row);
+            }
             if (straight) continue;
             for (const JoinedRows::Segment& s : batch.segments()) {
                 const int y = 2 * (y0 + s.y), x = 2 * (x0 + s.x), count = std::min(2 * s.count, c.columns.out - x);
-                for (int i = 0; i < std::min(2, c.rows.out - y); ++i)
-                    std::copy_n(&aside[i][2 * s.lane], count, c.out + channel * c.out_plane + (y + i) * c.out_row + x);
+                for (int slice = 0; slice < present; ++slice)
+                    for (int i = 0; i < std::min(2, c.rows.out - y); ++i)
+                        std::copy_n(aside + (2 * slice + i) * aside_row + 2 * s.lane, count,
+                                    out + channel * c.out_plane + slice * c.out_slice + (y + i) * c.out_row + x);
             }
         }
     }
@@ -183,6 +215,7 @@ private:
     const Convolution<T>& c;
     const Convolution<T> windows;
     const Sample* const weights;
+    const int16_t in_zero_point;
     Areas memory;
     const Staging<T, Sample> staging;
     const ptrdiff_t samples_step, products_step;      // from position to position

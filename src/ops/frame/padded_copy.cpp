@@ -36,4 +36,14 @@ int deconv_pad_input_f32(const TarnPadArgs* a) {
                             a->border_value);
     return tarn_ok;
 }
+
+int deconv_pad_input_u8(const TarnPadArgsU8* a) {
+    if (a->channels != a->dst_channels) return -1;
+    if (a->mode > 1 || (a->height == a->dst_height && a->width == a->dst_width)) return tarn_ok;
+    copy_with_border<uint8_t>({a->src, a->height, a->width, a->src_row, ptrdiff_t{a->src_row} * a->height},
+                              {a->dst, a->dst_height, a->dst_width, a->dst_row, ptrdiff_t{a->dst_row} * a->dst_height},
+                              a->channels, a->pad_top, a->pad_left,
+                              a->mode ? BorderMode::replicate : BorderMode::constant, a->border_value);
+    return tarn_ok;
+}
 }

@@ -91,7 +91,7 @@ inline Case without_opencl_kernel(Case c) { return refused_by(Backend::opencl, t
 
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
-    movement_cases(), normalisation_cases(), sampling_cases(), windows_cases();
+    movement_cases(), normalisation_cases(), sampling_cases(), volumes_cases(), windows_cases();
 // In window_sizes.cpp.
 Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();
 Cases whole_sums_cases();
@@ -109,6 +109,7 @@ inline constexpr Family families[] = {
     {"movement", movement_cases, true}, {"normalisation", normalisation_cases}, {"windows", windows_cases, true},
     {"convolution_sizes", convolution_sizes_cases},     {"grouped_sizes", grouped_sizes_cases},
     {"deconvolution_sizes", deconvolution_sizes_cases}, {"pooling_sizes", pooling_sizes_cases},
+    {"volumes", volumes_cases},
     {.name = "whole_sums", .cases = whole_sums_cases, .only_on = Backend::vulkan},
     {"sampling", sampling_cases, true},
 };

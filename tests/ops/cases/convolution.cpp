@@ -23,13 +23,13 @@ Case convolution(std::string name, Shape in, int outputs, ConvOptions options) {
 }
 
 Case deconvolution(std::string name, Shape in, int outputs, DeconvOptions o) {
-    return {name, real_types, [=](Net& n) {
+    return {name, real_and_bytes, [=](Net& n) {
         const Value x = n.input(in);
         const Floats weights = weights_for(n, in, outputs, o), bias = n.numbers(size_t(outputs));
         allow_for_terms(n, weights.size() / size_t(outputs));
         const Tensor y = deconv(n.b, x, o, weights, bias);
         return n.made(y, plain_deconv(x, n.b.shape(y), o, weights, bias));
-    }, {no_halves_on_cpu}};
+    }};
 }
 }
 
