@@ -113,7 +113,8 @@ void on_opencl(ClLayer& l) {
 void describe_for_opencl(Finishing& f) {
     const ReductionLayer& l = f.parameters<ReductionLayer>();
     const int past_depth = dims_of(f.in()).is_volume();
-    const bool channels = l.reduces[dim_c], down = l.reduces[dim_h + past_depth], across = l.reduces[dim_w + past_depth];
+    const bool channels = l.reduces[dim_c], down = l.reduces[dim_h + past_depth],
+               across = l.reduces[dim_w + past_depth];
     require(channels || across, tarn_bad_argument);
     f.state<ClReductionState>().along = channels ? Along::channels : down ? Along::places : Along::rows;
 }

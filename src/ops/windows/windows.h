@@ -4,6 +4,9 @@
 #include "ops/net_builder.h"
 
 namespace ops {
+// How alike the two are, with a channel for each shift of the right one; shifts lie `step` columns apart.
+Tensor cost_volume(NetBuilder& b, Tensor left, Tensor right, int shifts, int step = 1);
+
 enum class PoolKind : uint32_t { max, average };
 // When windows don't fit exactly. The last: up, but no window starts beyond the input.
 enum class PoolRounding { down, up, up_inside };

@@ -93,7 +93,8 @@ Case reduced(std::string name, Shape in, Reduce kind, std::vector<Dimension> axe
         return n.made(reduce(n.b, x, kind, axes), [&](int item, int c, int h, int w, int z) {
             const std::vector<double> all = planes ? plane(x, item, c) : along(x, axes[0], item, c, h, w, z);
             if (kind == Reduce::mean) return sum(all) / double(all.size());
-            return kind == Reduce::sum ? sum(all) : kind == Reduce::largest ? std::ranges::max(all) : std::ranges::min(all);
+            if (kind == Reduce::sum) return sum(all);
+            return kind == Reduce::largest ? std::ranges::max(all) : std::ranges::min(all);
         });
     }, {no_halves_on_cpu}};
     const bool on_cpu = planes ? kind <= Reduce::sum : axes[0] == dim_c && kind != Reduce::smallest;
@@ -116,7 +117,8 @@ struct Normed {
         : values(x.shape) {
         for (size_t first = 0; first < x.data.size(); first += run) {
             const std::vector<double> all(&x.data[first], &x.data[first] + run);
-            const double mean = sum(all) / double(run), deviation = std::sqrt(squares(all, mean) / double(run) + o.epsilon);
+            const double mean = sum(all) / double(run),
+                         deviation = std::sqrt(squares(all, mean) / double(run) + o.epsilon);
             least_deviation = std::min(least_deviation, deviation);
             for (size_t i = first; i < first + run; ++i) {
                 const size_t c = i / size_t(x.shape.d * x.shape.h * x.shape.w) % size_t(x.shape.c);

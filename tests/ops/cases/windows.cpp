@@ -119,12 +119,28 @@ Value trilinear(Net& n) {
     })[0];
     return n.made(y, [&](int item, int c, int h, int w, int z) { return ramp(item, c, h / 2.0, w / 3.0, z / 2.0); });
 }
+
+// Channel k: the mean over c of a(c, y, x) · b(c, y, x − k · step), 0 outside.
+Case likeness(std::string name, Shape in, int shifts, int step) {
+    return {name, real_types, [=](Net& n) {
+        const Value a = n.input(in), b = n.input(in);
+        return n.made(cost_volume(n.b, a, b, shifts, step), [&](int item, int k, int y, int x) {
+            const int64_t column = x - int64_t{k} * std::max(1, step);
+            double sum = 0;
+            for (int c = 0; c < in.c && column >= 0; ++c) sum += double{a(item, c, y, x)} * b(item, c, y, int(column));
+            return sum / in.c;
+        });
+    }};
+}
 }
 
 Cases windows_cases() {
     constexpr PoolKind mean = PoolKind::average;
     using enum PoolRounding;
     return {
+        likeness("cost volume", {2, 5, 3, 7}, 9, 0),
+        likeness("cost volume in steps of 3", {2, 3, 5, 33}, 4, 3),
+        likeness("cost volume in steps beyond all numbers", {1, 1, 1, 5}, 5, 1 << 30),
         pooling("largest of 3 x 3", {2, 3, 23, 19}, {.window = 3, .stride = 2, .pad = 1, .rounding = up}),
         pooling("largest of 2 x 2", {2, 3, 13, 11}, {.window = 2, .stride = 2, .rounding = up_inside}),
         pooling("largest of 5 x 5", {2, 3, 7, 6}, {.window = 5, .stride = 1, .pad = 2}),
