@@ -95,14 +95,9 @@ void dequantise(const NPU_handle& handle, const NpuRunParam& run) {
 }
 }
 
-int NPU_CloseRuntime(void* library) {
-    if (library) dlclose(library);
-    return 0;
-}
-
 NPU_handle::~NPU_handle() {
     if (vpuRuntime) call.release(vpuRuntime);
-    NPU_CloseRuntime(library);
+    if (library) dlclose(library);
     MMemFree(nullptr, DlaData);
 }
 

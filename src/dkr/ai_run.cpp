@@ -39,9 +39,9 @@ int AiRun::wait() {
     return status;
 }
 
-int AiRun::release() {
+void AiRun::release() {
     if (state_.worker) waitAIThread(state_);
-    return std::exchange(held_, false) ? AIDenoise_GPUPrePostUninit(memory_, state_.ai, &state_.ai_param) : ok;
+    if (std::exchange(held_, false)) AIDenoise_GPUPrePostUninit(memory_, state_.ai, &state_.ai_param);
 }
 
 void* Run_AIDenoiseThread(void* argument) {
