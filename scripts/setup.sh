@@ -12,7 +12,7 @@ packages="ccache cmake g++ git googletest ninja-build
     python3 python-matplotlib-data libjpeg-turbo-progs"
 command -v npm >/dev/null || packages="$packages npm"
 if [ "${1:-}" = arm64 ]; then
-    packages="$packages libc++-19-dev g++-aarch64-linux-gnu qemu-user
+    packages="$packages libc++-19-dev llvm-19 g++-aarch64-linux-gnu qemu-user
         libopencv-core-dev:arm64 libopencv-imgproc-dev:arm64 libopencv-video-dev:arm64"
 fi
 

@@ -1,4 +1,4 @@
-// Convolutions on Vulkan, in both modes: 3 × 3 against a plain shader, and other windows against 3 × 3.
+// Convolutions on Vulkan, in both modes: 3 × 3 against a plain shader, and other windows and bytes against 3 × 3.
 #include <cstdlib>
 #include <vector>
 
@@ -23,10 +23,11 @@ void check(bool holds) {
 
 // A net of one convolution. After a first run it has no buffers of a caller's, so that nothing else is dispatched.
 struct Convolution {
-    explicit Convolution(const ConvOptions& o, Shape in = shape) {
+    explicit Convolution(const ConvOptions& o, Shape in = shape, DataType type = DataType::f32) {
         const std::vector<float> weights(size_t(shape.c * shape.c * o.kernel.h * o.kernel.w), 0.01f);
-        NetBuilder b;
-        const Tensor y = conv(b, b.input(in), o, weights);
+        NetBuilder b(type);
+        const Format range = {.range = Range{-1, 3}};
+        const Tensor y = b.fix(conv(b, b.input(in, range), o, weights), range);
         b.output(y);
         products = double(weights.size()) * b.shape(y).h * b.shape(y).w;
         model = b.finish(Backend::vulkan);
@@ -97,5 +98,8 @@ int main() {
             std::printf("    %.0f %% of its products a second (70 at least)\n",
                         100 * other->products / three.products / times);
         }
+        const Convolution bytes({.kernel = 3, .pad = 1}, shape, DataType::u8);
+        std::printf("    %.0f %% of its products a second (%d at least)\n",
+                    100 / compare("3 x 3 of bytes", bytes, "3 x 3", three, turns), vendor ? 90 : 50);
     }
 }

@@ -13,6 +13,8 @@
 //     AIDenoise_GPUPrePostUninit(manager, handle, &param);
 //     AIDenoise_Uninit(handle, &param);
 //
+// Model 33617 can also run on the GPU, with the same result but for half precision.
+//
 // A null handle stands for no network: every call bears it, answers 0, and changes nothing.
 //
 // The portrait segmentation, which finds the people in a picture, introduces itself in portrait/segmentation.h.
@@ -35,9 +37,10 @@ struct AIDenoiseParam {
     uint32_t reserved[4];
     int32_t height, width;
     int32_t iModelindex;                  // 0 … 64: a place in the table of models; else the model's own number
-    int32_t iUse_hta;                     // not 0: through a neural runtime
+    int32_t iUse_hta;                     // 0: on the GPU; else in a neural runtime; 1: on both, where that can be
     int32_t bayer;                        // AIDenoiseBayer
     int32_t iAdd_noise;                   // not 0: a fine grain hides what the network has smoothed
+    // For models 34513 and 34517: per cent for each cell of 2 x 2 samples. Rows are width / 2 apart, but at least 544.
     const uint8_t* strength_map;
 };
 
@@ -45,14 +48,17 @@ const LibVersion* AIDenoise_GetVersion();
 void AIDenoise_GetDefaultParam(AIDenoiseParam* param);
 
 // 2: no such model; 1001: the runtime is missing or refuses the network, or memory or threads can't be had.
+// For the GPU the engine's status, such as 1: no memory; 3: no kernels for this GPU; 9: no OpenCL.
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param);
-// 2: sides that are odd or not positive; 4: no memory.
+// 2: sides that are odd or not positive; 4: no memory; 5: no network; below 0: OpenCL has failed. After a failure
+// there are no buffers.
 int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);
 
 // Rows follow one another without a gap. Anything but 0 leaves the frame as it was: 2 for a frame of another size than
-// the buffers, 5 without buffers, 6 when the callback cancelled, −1 when the network failed. The callback is asked
-// from threads of the library, one at a time.
+// the buffers, 5 without buffers, 6 when the callback cancelled, −1 when the neural runtime failed, else the status of
+// OpenCL or of the engine. The callback is asked from threads of the library, one at a time.
 int AIDenoise_Process(AIDenoiseHandle* handle, const AIDenoiseParam* param, uint16_t* frame, VrlCancelCallback cancel_callback,
                       void* cancel_user_data);
+// Frees the buffers, even where it answers with OpenCL's error.
 int AIDenoise_GPUPrePostUninit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);
 int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam* param);

@@ -1,30 +1,16 @@
 // What the AI denoise keeps: its networks from set-up to release, and the buffers of a burst.
-//
-// The frame is cut into overlapping tiles. Tiles count cells of 2 x 2 samples, widths and heights of frames samples.
 #pragma once
 #include <array>
 #include <optional>
 
 #include "ai/ai.h"
+#include "ai/denoise_allocator.h"
+#include "ai/denoise_tiles.h"
+#include "ai/engine_model.h"
 #include "ai/npu_client.h"
+#include "ai/ocl/ocl.h"
 #include "common/buffer.h"
 #include "common/task_pool.h"
-#include "common/view.h"
-
-constexpr int tile_side = 544, tile_overlap = 32, tile_step = tile_side - tile_overlap;   // cells
-constexpr size_t tile_cells = size_t{tile_side} * tile_side;
-constexpr size_t slot_words = 4 * tile_cells;
-
-// The tiles along one side of the frame. The last one ends where the frame ends; each writes the cells between the
-// middles of its overlaps, so that every cell belongs to one tile.
-struct TileAxis {
-    int cells, count;
-
-    explicit TileAxis(int samples) : cells(samples / 2), count((cells - tile_overlap - 1 + tile_step) / tile_step) {}
-    int origin(int tile) const { return tile + 1 < count ? tile * tile_step : cells - tile_side; }
-    int begin(int tile) const { return tile ? tile * tile_step + tile_overlap / 2 - origin(tile) : 0; }   // inside the tile
-    int end(int tile) const { return tile + 1 < count ? tile_side - tile_overlap / 2 : tile_side; }
-};
 
 struct AIDenoiseHandle {
     AIDenoiseHandle() = default;
@@ -32,7 +18,12 @@ struct AIDenoiseHandle {
     ~AIDenoiseHandle();
 
     int32_t model = 0;
+    enum WorkMode { on_gpu, split, on_npu } work_mode = on_gpu;
     bool add_noise = false;
+
+    EngineModel gpu_net;
+    TaskPool* split_pool = nullptr;        // is to the GPU net what an instance's pool is to its network
+
     uint32_t instance_count = 0;
     TaskPool* pool = nullptr;              // a worker for each instance
     struct Instance {
@@ -42,16 +33,35 @@ struct AIDenoiseHandle {
     std::array<Instance, 4> instances;
 
     struct Burst {
+        Burst(int32_t height, int32_t width);
+
         int32_t height, width;             // of its frames
-        TileAxis down, across;
-        Buffer<uint16_t> image;            // the frame as the network sees it: at least one tile large, red first
-        Buffer<uint16_t> input, output;    // two slots for each instance
+        DenoiseGrid grid;                  // of the frame as the network sees it: at least one tile large, red first
         Buffer<float> noise;               // one tile, in the gamma domain
+        Buffer<float> strength;            // four planes of a tile, for a model that takes them
+
+        std::optional<OclParam> ocl;       // the GPU road needs nothing of what follows
+
+        Buffer<uint16_t> image;
+        std::optional<NpuSlots> slots;     // two tiles for each instance
+        int gpu_tiles = 0;                 // the last ones, in split mode
+        Buffer<float> split_input, split_output;   // two tiles each
     };
     std::optional<Burst> burst;
 };
 
-// What one step of the network's output stands for.
+// A place in the table of models for 0 … 64, else the model's own number.
+int32_t AIDenoise_GetModelId(int32_t selector);
+// AIDenoise_Init, with 1 to 4 instances of the neural runtime in place of 2. For any other number: 2.
+int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam* param, uint32_t instances);
+// The engine's status; 1: no memory. Replaces the net that there was.
+int AIDenoise_CreateGpuNet(EngineModel::Bytes graph, EngineModel::Bytes weights, EngineModel& net);
+// Begins a burst with its grid and the second input of a tile. 4: no memory.
+int AIDenoise_InitTiles(MemMgrHandle manager, AIDenoiseHandle& handle, int32_t height, int32_t width);
+
+// What one step of the output of a neural runtime stands for.
 float output_scale(int model);
+inline bool takes_strength_map(int model) { return model == 34513 || model == 34517; }
+inline bool sees_green_first(int model) { return model == 3451 || model == 3364; }
 
 constexpr const char* ai_denoise_tag = "Nor_AIDenoise_L2";   // in the phone's log

@@ -1,8 +1,7 @@
-// The models that there are, their instances in a neural runtime, and the buffers of a burst.
+// The models that there are, as networks on the GPU or in a neural runtime.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <random>
 
 #include "ai/denoise_handle.h"
 #include "ai/denoise_network.h"
@@ -10,6 +9,8 @@
 
 namespace {
 constexpr int networks_failed = 1001;
+constexpr int32_t gpu_model = 33617;     // the only one that has a network for the GPU
+constexpr int32_t asks_for_split = 1;    // as iUse_hta
 
 constexpr LibVersion version = {2, 1, 125233050, 299, "Norvale_ZuvazivEV_2.1.125233050.299_#20865-1-B2798", "04/26/2024", "Norvale Vesperine"};
 
@@ -19,10 +20,6 @@ constexpr int32_t models[] = {
     34519, 34819, 34523, 34525, 33614, 3493, 3516, 34531, 34930, 34532, 34524, 3517, 34935, 34534, 34535, 34936, 3594,
     34937, 34823, 3365, 35914, 3603, 3531, 3632, 3459, 35920, 35921, 3588, 3664, 3589, 35925};
 static_assert(std::size(models) == 65);
-
-int32_t AIDenoise_GetModelId(int32_t selector) {
-    return selector >= 0 && size_t(selector) < std::size(models) ? models[selector] : selector;
-}
 
 // The file that the setting DENOISE_UNIT_NETWORK names: compiled for a neural unit, with or without its container.
 constexpr std::initializer_list<uint8_t> unit_network = {
@@ -46,7 +43,8 @@ std::vector<std::byte> npu_blob(int model) {
 }
 
 int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
-    if (handle.model != 3814 && handle.model != 33617) {
+    handle.work_mode = handle.on_npu;
+    if (handle.model != 3814 && handle.model != gpu_model) {
         log_as(ai_denoise_tag, "Not support this model = %d!(MTK NPU)\n", handle.model);
         return bad_argument;
     }
@@ -66,31 +64,52 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
     return handle.pool ? ok : networks_failed;
 }
 
-int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam& param, uint32_t instances) {
-    auto* const made = *handle = new AIDenoiseHandle;
-    made->instance_count = instances;
-    made->model = AIDenoise_GetModelId(param.iModelindex);
-    made->add_noise = param.iAdd_noise != 0;
-    if (param.iUse_hta) return AIDenoise_CreateNpuNets(*made);
-    log_as(ai_denoise_tag, "Not support this model = %d!(GPU)\n", made->model);
-    return bad_argument;
+int create_gpu_net(AIDenoiseHandle& handle) {
+    if (handle.model != gpu_model) {
+        log_as(ai_denoise_tag, "Not support this model = %d!(GPU)\n", handle.model);
+        return bad_argument;
+    }
+    return guarded([&] {
+        // At the size of a tile: its input is filled before a first run could reshape it.
+        const ops::Blobs model = denoise_model(ops::DataType::f16, ops::Backend::opencl, tile_side, tile_side);
+        return AIDenoise_CreateGpuNet(model.graph, model.weights, handle.gpu_net);
+    });
 }
 
-// A tile of fine grain. Sums of four bytes lie like normal noise; integers make it the same everywhere.
-const std::vector<float>& noise_table() {
-    static const std::vector<float> table = [] {
-        constexpr float deviation = 0.003f, deviation_of_sum = 147.8f;
-        std::vector<float> noise(tile_cells);
-        std::mt19937 random(544);
-        for (float& n : noise) {
-            const uint32_t bytes = uint32_t(random());
-            const int sum = int((bytes & 255) + (bytes >> 8 & 255) + (bytes >> 16 & 255) + (bytes >> 24));
-            n = float(sum - 510) * (deviation / deviation_of_sum);
-        }
-        return noise;
-    }();
-    return table;
+// Where the GPU can't help, the instances work alone.
+void try_split_mode(AIDenoiseHandle& handle) {
+    if (create_gpu_net(handle) != ok) return;
+    handle.split_pool = TaskPool_Create(nullptr, 2);
+    if (handle.split_pool) handle.work_mode = handle.split;
+    else handle.gpu_net.release();
 }
+}
+
+int32_t AIDenoise_GetModelId(int32_t selector) {
+    return selector >= 0 && size_t(selector) < std::size(models) ? models[selector] : selector;
+}
+
+int AIDenoise_CreateGpuNet(EngineModel::Bytes graph, EngineModel::Bytes weights, EngineModel& net) {
+    if (const int status = net.load(nullptr, graph, weights)) return status;
+    const int status = net.create();
+    if (status)
+        log_as(ai_denoise_tag, "Tarn_Net_Create = %d, Create net failed! Please check the params again.\n", status);
+    return status;
+}
+
+int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam* param, uint32_t instances) {
+    return guarded([&] {
+        *handle = nullptr;
+        AIDenoiseHandle& made = *(*handle = new AIDenoiseHandle);
+        require(instances >= 1 && instances <= made.instances.size(), bad_argument);
+        made.instance_count = instances;
+        made.model = AIDenoise_GetModelId(param->iModelindex);
+        made.add_noise = param->iAdd_noise != 0;
+        if (!param->iUse_hta) return create_gpu_net(made);
+        const int status = AIDenoise_CreateNpuNets(made);
+        if (status == ok && param->iUse_hta == asks_for_split && made.model == gpu_model) try_split_mode(made);
+        return status;
+    });
 }
 
 float output_scale(int model) {
@@ -100,11 +119,13 @@ float output_scale(int model) {
 }
 
 AIDenoiseHandle::~AIDenoiseHandle() {
+    AIDenoise_GPUPrePostUninit(nullptr, this, nullptr);
     for (const Instance& instance : instances) {
         if (instance.network) mcMorlinetMTK_NPURelease(1, instance.network);
         if (instance.pool) TaskPool_Destroy(instance.pool);
     }
     if (pool) TaskPool_Destroy(pool);
+    if (split_pool) TaskPool_Destroy(split_pool);
 }
 
 const LibVersion* AIDenoise_GetVersion() { return &version; }
@@ -116,31 +137,7 @@ void AIDenoise_GetDefaultParam(AIDenoiseParam* param) {
 }
 
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param) {
-    return guarded([&] { return AIDenoise_InitNet(handle, *param, 2); });
-}
-
-int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param) {
-    return guarded([&] {
-        if (!handle) return ok;
-        handle->burst.reset();
-        const auto possible = [](int32_t side) { return side > 0 && side % 2 == 0 && side <= 1 << 16; };
-        require(possible(param->height) && possible(param->width), bad_argument);
-        const int height = std::max(param->height, 2 * tile_side), width = std::max(param->width, 2 * tile_side);
-        const size_t slots = 2 * handle->instance_count * slot_words;
-        AIDenoiseHandle::Burst burst{
-            .height = param->height, .width = param->width, .down = TileAxis(height), .across = TileAxis(width),
-            .image = {manager, size_t(height) * size_t(width)},
-            .input = {nullptr, slots}, .output = {nullptr, slots}, .noise = {nullptr, tile_cells}};
-        if (handle->add_noise) std::ranges::copy(noise_table(), burst.noise.begin());
-        else std::ranges::fill(burst.noise, 0.0f);
-        handle->burst = std::move(burst);
-        return ok;
-    });
-}
-
-int AIDenoise_GPUPrePostUninit(MemMgrHandle, AIDenoiseHandle* handle, const AIDenoiseParam*) {
-    if (handle) handle->burst.reset();
-    return ok;
+    return AIDenoise_InitNet(handle, param, 2);
 }
 
 int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam*) {

@@ -95,9 +95,14 @@ void dequantise(const NPU_handle& handle, const NpuRunParam& run) {
 }
 }
 
+int NPU_CloseRuntime(void* library) {
+    if (library) dlclose(library);
+    return 0;
+}
+
 NPU_handle::~NPU_handle() {
     if (vpuRuntime) call.release(vpuRuntime);
-    if (library) dlclose(library);
+    NPU_CloseRuntime(library);
     MMemFree(nullptr, DlaData);
 }
 

@@ -67,6 +67,7 @@ struct NPU_handle {
 int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size);
 int NPU_Run(NPU_handle* handle, const NpuRunParam* run);
 int NPU_UnInit(NPU_handle* handle);
+int NPU_CloseRuntime(void* library);   // 0
 
 inline NPU_handle* mcMorlinetMTK_NPUCreateFromArray(int, const NpuModelArray* model) {
     NPU_handle* handle;

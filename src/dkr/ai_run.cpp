@@ -39,9 +39,9 @@ int AiRun::wait() {
     return status;
 }
 
-void AiRun::release() {
+int AiRun::release() {
     if (state_.worker) waitAIThread(state_);
-    if (std::exchange(held_, false)) AIDenoise_GPUPrePostUninit(memory_, state_.ai, &state_.ai_param);
+    return std::exchange(held_, false) ? AIDenoise_GPUPrePostUninit(memory_, state_.ai, &state_.ai_param) : ok;
 }
 
 void* Run_AIDenoiseThread(void* argument) {

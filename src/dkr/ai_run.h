@@ -19,7 +19,7 @@ public:
 
     void start(const _tag_RAWImage& frame);
     int wait();
-    void release();
+    int release();   // the status of giving up the set-up; 0 from the second time on
 
 private:
     void describe(const _tag_RAWImage& frame);

@@ -166,7 +166,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (setup.faces.count > 0 && !state.gpu_runtime) state.gpu_runtime = keep_gpu_runtime();
         return getportraitmask(merged, portrait_mask, setup.faces);
     });
-    if (mask_status != ok) return mask_status;
+    if (mask_status != ok) return mask_status | (ai ? ai->release() : ok);
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
 
     // Now it works on the merged frame, beside the alignment.

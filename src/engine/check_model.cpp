@@ -40,6 +40,7 @@ public:
         check_overlaps();
         check_references();
         if (has_scalars) check_scalars();
+        if (has_scalars && net->backend == TarnBackendId::cpu) check_workspace_tensor();
     }
 
     // No record is looked up: an accelerator's engine may know others than ours.
@@ -149,6 +150,13 @@ private:
             }
             return 0;
         });
+    }
+
+    // One of the net's tensors that no layer has.
+    void check_workspace_tensor() {
+        if (!net->workspace_tensor) return;
+        const Piece* const piece = find(net->workspace_tensor);
+        require(piece && piece->offset == net->workspace_tensor && piece->kind == Kind::blank_tensor, tarn_mismatch);
     }
 
     // A scalar may change a layer's parameters, but no record's references.

@@ -48,6 +48,7 @@ int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
             if (volume || (type->op_type != subnet_op_type && type->op_type != layout_export))
                 set_alignment(tensor, volume);
             kernel = volume ? (has_volume ? op->cpu.volume : nullptr) : quantised ? op->cpu.quantised : op->cpu.real;
+            if (!volume && op->cpu.packed && op->cpu.takes_packed(net, layer_offset)) kernel = op->cpu.packed;
         }
     const uint32_t state = kernel ? tarn_kernel_state_create(net, named_by_id | kernel->record.id) : 0;
     at<TarnLayer>(net, layer_offset)->state = state;

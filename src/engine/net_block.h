@@ -24,6 +24,7 @@ enum class TarnBackendId : uint32_t { none = 0, cpu = 2, opencl = 3, hexagon = 4
 // How a tensor's elements follow one another. Packed weights have further codes.
 enum class TarnLayout : uint32_t {
     nchw = 0, plain = 2, nhwc = 4, ncdhw = 18, ndhwc = 19,
+    packed_1x1 = 35, packed_3x3 = 36, packed_3x3_stride_2 = 37, winograd_3x3 = 38,      // weights of convolutions
     nv21 = 16, nv12 = 17, yv12 = 23, i420 = 24, i422 = 25, yuyv = 26, uyvy = 46,        // a camera's image, and
     y_plane = 39, u_plane = 40, v_plane = 41, uv_plane = 42, vu_plane = 43,             // its planes one by one
 };
@@ -144,7 +145,10 @@ struct TarnNet {
     const void* options;
     uint32_t extension;         // 0 none, 1 external objects, 2 partial runs too
     TarnArenaVector scalar_ids, scalar_values;          // ids ascend; values are places in the block
-    uint32_t shared_buffer;     // OpenCL images: bytes of the buffer that tensors alias; unused elsewhere
+    union {
+        uint32_t workspace_tensor;  // CPU: the one that layers work in; 0: none
+        uint32_t shared_buffer;     // OpenCL images: bytes of the buffer that tensors alias
+    };
     void* external;
     TarnArenaVector partial_inputs, partial_layers, partial_outputs;
 };

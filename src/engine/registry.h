@@ -72,6 +72,8 @@ struct Operator {
         Kernel real = nullptr;                // floats and integers
         Kernel quantised = nullptr;           // 8 and 16 bits
         Kernel volume = nullptr;              // five dimensions
+        Kernel packed = nullptr;              // in place of the first two, for the layers that
+        bool (*takes_packed)(TarnNet*, uint32_t layer) = nullptr;
     } cpu = {};
     std::array<Kernel, 4> opencl = {};        // the first, unless a layer's description names another
     struct Vulkan {
@@ -84,7 +86,7 @@ struct Operator {
             for (const Kernel kernel : columns)
                 if (kernel) visit(backend, *kernel);
         };
-        each(TarnBackendId::cpu, std::array{cpu.real, cpu.quantised, cpu.volume});
+        each(TarnBackendId::cpu, std::array{cpu.real, cpu.quantised, cpu.volume, cpu.packed});
         each(TarnBackendId::opencl, opencl);
         each(TarnBackendId::vulkan, std::array{vulkan.real, vulkan.quantised});
     }

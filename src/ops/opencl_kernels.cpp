@@ -97,6 +97,27 @@ constexpr Source argmax = {
 constexpr Source top_k = {
 #include "ops/normalisation/top_k.cl.inc"
 , indices};
+constexpr const char* dot =
+#include "ops/matrix/dot.cl.inc"
+;
+constexpr Source inner_product = {
+#include "ops/matrix/inner_product.cl.inc"
+, dot};
+constexpr Source lstm = {
+#include "ops/matrix/lstm.cl.inc"
+, dot};
+constexpr Source matmul = {
+#include "ops/matrix/matmul.cl.inc"
+};
+constexpr Source inverse = {
+#include "ops/matrix/inverse.cl.inc"
+};
+constexpr Source prior_box = {
+#include "ops/detection/prior_box.cl.inc"
+};
+constexpr Source cost_volume = {
+#include "ops/windows/cost_volume.cl.inc"
+};
 
 // A source learns more from the name: "_k3x5_s2x2_d1x1_p0x1x0x1" defines KERNEL_H as 3 and KERNEL_W as 5, and likewise
 // STRIDE_, DILATION_ and PAD_.
@@ -198,6 +219,7 @@ constexpr Row rows[] = {
     {"group_deconv_k8x8_s4x4_d1x1", deconvolution, grouped, {item(8)}},
     {"group_deconv_k16x16_s8x8_d1x1", deconvolution, grouped, {item(8)}},
     // windows/
+    {"cost_volume", cost_volume, "", {item(1)}},
     {"pooling_k1x1_s2x2", pooling, mean, {item(1)}},
     {"pooling_k1x1_s4x4", pooling, mean, {item(1)}},
     {"pooling_ave_k2x2_s2x2", pooling, mean, {item(4)}},
@@ -259,6 +281,17 @@ constexpr Row rows[] = {
     {"argmax_axis_dhw", argmax, "SIGN=1 OF_PLACES", {item(1)}},
     {"argmin_axis_dhw", argmax, "SIGN=-1 OF_PLACES", {item(1)}},
     {"topk", top_k, "", {item(1)}},
+    // matrix/
+    {"inner_product_axis_chw", inner_product, "OVER_ITEM", {item(1)}},
+    {"inner_product_axis_c", inner_product, "OVER_CHANNELS", {item(4)}},
+    {"inner_product_axis_w", inner_product, "", {item(1)}},
+    {"matmul_axis_w", matmul, "", {item(4, 4)}},
+    {"inverse", inverse, "", {item(1)}},
+    {"lstm_step0", lstm, "STEP=0", {item(1)}},
+    {"lstm_step1", lstm, "STEP=1", {item(1)}},
+    {"lstm_step2", lstm, "STEP=2", {item(1)}},
+    // detection/
+    {"priorbox", prior_box, "", {item(1)}},
 };
 
 std::vector<std::string> split(const std::string& text, char between) {

@@ -7,66 +7,11 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "ai/denoiser.h"
 #include "common/check.h"
 #include "support/needs_denoise.h"
 #include "support/night_burst.h"
 #include "support/property.h"
-
-namespace {
-// The codes of the patterns RGGB, GRBG, GBRG and BGGR.
-constexpr int bayer_codes[] = {ai_rggb, ai_grbg, ai_gbrg, ai_bggr};
-
-AIDenoiseParam params(cv::Size size, int bayer = ai_rggb) {
-    AIDenoiseParam param = {};
-    AIDenoise_GetDefaultParam(&param);
-    param.height = size.height;
-    param.width = size.width;
-    param.bayer = bayer;
-    param.iModelindex = 3814;
-    param.iUse_hta = 2;
-    return param;
-}
-
-// The runtime takes its orders when the networks are created.
-class Denoiser {
-public:
-    explicit Denoiser(const AIDenoiseParam& param, const char* orders = "") : param(param) {
-        const Property given("neuron_orders", orders);
-        created = AIDenoise_Init(&handle, &param);
-        prepared = AIDenoise_GPUPrePostInit(nullptr, handle, &param);
-    }
-    ~Denoiser() {
-        AIDenoise_GPUPrePostUninit(nullptr, handle, &param);
-        AIDenoise_Uninit(handle, &param);
-    }
-    int run(cv::Mat1w& frame, VrlCancelCallback cancel = nullptr, void* data = nullptr) {
-        return AIDenoise_Process(handle, &param, frame.ptr<uint16_t>(), cancel, data);
-    }
-    AIDenoiseParam param;
-    AIDenoiseHandle* handle = nullptr;
-    int created, prepared;
-};
-
-cv::Mat1w random_frame(cv::Size size, int levels = 16384) {
-    cv::Mat1w frame(size);
-    cv::RNG(7).fill(frame, cv::RNG::UNIFORM, 0, levels);
-    return frame;
-}
-
-double largest_difference(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF); }
-
-// Linear 14-bit samples as a display shows them, 0 … 1.
-cv::Mat1f displayed(const cv::Mat1w& frame) {
-    cv::Mat1f out;
-    frame.convertTo(out, CV_32F, 1 / 16383.0);
-    cv::pow(out, 1 / 2.2, out);
-    return out;
-}
-
-double decibels(const cv::Mat1w& a, const cv::Mat1w& b) {
-    return -20 * std::log10(cv::norm(displayed(a), displayed(b), cv::NORM_L2) / std::sqrt(double(a.total())));
-}
-}
 
 TEST(AIDenoise, AnIdentityNetworkReturnsTheFrame) {
     const cv::Size sizes[] = {{4000, 3000}, {1000, 800}, {1090, 1100}, {1088, 1088}, {200, 2200}};
@@ -90,12 +35,8 @@ TEST(AIDenoise, TheNetworkSeesRedFirst) {
                 const cv::Mat1w frame = random_frame(size) * 0.9 + 1000;
                 cv::Mat1w denoised = frame.clone();
                 ASSERT_EQ(denoiser.run(denoised), 0);
-                const int red = site_of(pattern, channel_r);
-                for (int y = 0; y < frame.rows; ++y)
-                    for (int x = 0; x < frame.cols; ++x) {
-                        const bool is_red = (y / side & 1) == row_of(red) && (x / side & 1) == column_of(red);
-                        ASSERT_NEAR(denoised(y, x), is_red ? 0 : frame(y, x), 2) << side << ' ' << pattern << ' ' << y << ' ' << x;
-                    }
+                EXPECT_LE(largest_difference(denoised, without_red(frame, denoiser.param.bayer)), 2)
+                    << side << ' ' << pattern;
             }
 }
 
@@ -251,4 +192,20 @@ TEST(AIDenoise, AFailedAllocationLeavesNothingBehind) {
         if (host::fail_allocation(0) < n) break;
     }
     EXPECT_GE(failed, 10);
+}
+
+TEST(AIDenoise, OneToFourInstancesShareTheTiles) {
+    const Property orders("neuron_orders", "identity clear=0");
+    const cv::Mat1w frame = random_frame({1200, 1100});
+    const AIDenoiseParam param = params(frame.size());
+    for (const uint32_t instances : {0, 1, 3, 4, 5}) {
+        const bool possible = instances >= 1 && instances <= 4;
+        AIDenoiseHandle* handle;
+        cv::Mat1w denoised = frame.clone();
+        EXPECT_EQ(AIDenoise_InitNet(&handle, &param, instances), possible ? ok : bad_argument);
+        EXPECT_EQ(AIDenoise_GPUPrePostInit(nullptr, handle, &param), possible ? ok : not_set_up);
+        AIDenoise_Process(handle, &param, denoised.ptr<uint16_t>(), nullptr, nullptr);
+        EXPECT_LE(largest_difference(denoised, possible ? without_red(frame, ai_rggb) : frame), 2) << instances;
+        AIDenoise_Uninit(handle, &param);
+    }
 }

@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "dkr/pipeline.h"
+#include "support/opencl.h"
+#include "support/photograph.h"
 
 namespace {
 int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
@@ -20,6 +22,18 @@ struct CancelsBeside {
     }
 };
 static_assert(offsetof(CancelsBeside, reference) == 2 * sizeof(void*));
+
+// A person, whose mask is found on the GPU while the denoise works there too.
+struct PortraitOnGpu {
+    int run(cv::Mat1w& result, int32_t rotation = 0) {
+        const cv::Rect face = PhotographPlaces(burst.options.size).face;
+        __tag_rect rect = {face.x, face.y, face.br().x, face.br().y};
+        pipeline.setup->faces = {1, &rect, &rotation};
+        return pipeline.run(burst, result);
+    }
+    const NightBurst burst = shoot(photograph_at_night(1.0f / 2));
+    Pipeline pipeline{{.size = burst.options.size, .model = 33617, .use_hta = 0}};
+};
 }
 
 TEST(AiRun, DenoisesOneFrameAfterAnother) {
@@ -82,4 +96,32 @@ TEST(AiRun, ABurstGoesOnWithoutIt) {
     EXPECT_EQ(cv::norm(plain, result, cv::NORM_INF), 0);
     EXPECT_EQ(Pipeline("identity fail=1").run(burst, result), ok);
     MMemMgrDestroy(memory);
+}
+
+TEST(AiRun, SharesTheGpuWithThePortraitNet) {
+    NEEDS_OPENCL();
+    PortraitOnGpu portrait;
+    cv::Mat1w first, again;
+    ASSERT_EQ(portrait.run(first), ok);
+    for (int i = 1; i < 10; ++i) {
+        ASSERT_EQ(portrait.run(again), ok);
+        EXPECT_EQ(cv::norm(first, again, cv::NORM_INF), 0) << i;
+    }
+    portrait.pipeline.setup->ai_workmode = 0;
+    ASSERT_EQ(portrait.run(again), ok);
+    EXPECT_GT(cv::norm(first, again, cv::NORM_INF), 0);
+}
+
+TEST(AiRun, AFailedReleaseShowsInTheStatusOfAFailedMask) {
+    NEEDS_OPENCL();
+    constexpr int no_right_angle = 45, out_of_resources = -5;
+    PortraitOnGpu portrait;
+    cv::Mat1w result;
+    for (int i = 0; i < 2; ++i) {   // the first run makes calls that no later one makes
+        test_opencl::fail_call(0);
+        EXPECT_EQ(portrait.run(result, no_right_angle), bad_argument);
+    }
+    test_opencl::fail_call(test_opencl::fail_call(0));
+    EXPECT_EQ(portrait.run(result, no_right_angle), bad_argument | out_of_resources);
+    test_opencl::fail_call(0);
 }

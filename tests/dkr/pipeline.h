@@ -18,6 +18,7 @@ struct PipelineOptions {
     cv::Size size = {1200, 900};
     const char* orders = usual_neuron_orders;
     int model = 3814;
+    int use_hta = 2;
     int camerastate = 2;
     int cameramode = 1;
     int ai_workmode = 1;
@@ -31,7 +32,7 @@ struct Pipeline {
         setup->ai_workmode = options.ai_workmode;
         setup->ai_model_index[0] = options.model;
         setup->enable_inputgic = options.enable_inputgic;
-        setup->use_hta = 2;
+        setup->use_hta = options.use_hta;
         setup->camerastate = options.camerastate;
         setup->cameramode = options.cameramode;
         setup->width = options.size.width;

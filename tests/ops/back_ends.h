@@ -13,7 +13,7 @@ struct BackEnd {
     float single_tolerance, half_tolerance;
     bool (*has_kernel)(const Operator&, ops::DataType);
     std::shared_ptr<void> (*set_up)() = nullptr;          // what has to live while a test runs on it
-    bool takes_volumes = true;                            // at its inputs; else such cases aren't for it
+    bool takes_volumes = true;                            // at its inputs; else they come in through a reshape
     void (*adapt)(ops::Blobs&) = nullptr;                 // a model, before it is opened
     void (*spoil)(TarnNet*) = nullptr;                    // fills the device's memory with NaN before a run
 };

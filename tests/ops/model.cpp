@@ -208,7 +208,11 @@ TEST(Model, DamagedRecordsLeadNowhere) {
         {"a plan larger than the workspace", tarn_no_room,
          [](TarnNet& n) { at<TarnCpuNetState>(&n, n.net_state)->size += 16; }},
         {"scratch outside the plan", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = n.workspace_size; }},
-        {"scratch where the layer's input is", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = 8; }},
+        {"scratch where the layer's input is", tarn_mismatch,
+         [](TarnNet& n) {
+             const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
+             at<Word>(&n, inner_layer(n, 0).state)[1] = blocks[only_tensor(n, inner_layer(n, 0).inputs).slot - 1];
+         }},
         {"a result of another type", tarn_unsupported,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).type = TarnDataType::u8; }},
     };
@@ -230,7 +234,7 @@ TEST(Model, AFailedCreationHoldsNothing) {
     TarnNet* const graph = reinterpret_cast<TarnNet*>(block.data());
     const uint32_t state = at<TarnLayer>(graph, entries(graph, graph->layers)[1])->state;
     const Word kernel = *at<Word>(graph, state);
-    *at<Word>(graph, state) = named_by_id | 0x36f;              // halfway through: this one isn't built
+    *at<Word>(graph, state) = named_by_id | 0x34e;              // halfway through: this one isn't built
     EXPECT_EQ(create(), tarn_bad_argument);
     EXPECT_EQ(made, nullptr);
     EXPECT_EQ(host::blocks_held(), held);

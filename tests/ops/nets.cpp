@@ -87,7 +87,14 @@ struct Row {
     DataType type;
     const Family* family;
 
-    bool lists(const Case& c) const { return std::ranges::count(c.types, type) > 0; }
+    bool extends(const Case& c) const {
+        return back_end->id == Backend::vulkan && family->every_type_on_vulkan && is_quantised(type) &&
+               !c.only_as_listed;
+    }
+    bool lists(const Case& c) const {
+        if (family->only_on.value_or(back_end->id) != back_end->id) return false;
+        return std::ranges::count(c.types, type) > 0 || extends(c);
+    }
 };
 
 std::string name_of(const Row& row) {
@@ -119,16 +126,16 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
     for (const Case& c : row.family->cases()) {
         if (!row.lists(c)) continue;
         SCOPED_TRACE(c.name);
-        Net net(row.type);
+        Net net(row.type, back_end.takes_volumes);
         net.also_check(c.describe(net));
         for (const Value& result : net.results) net.b.output(result);
         if (!std::ranges::all_of(net.b.operators(), [&](const Operator* op) { return back_end.has_kernel(*op, row.type); }))
             continue;
-        const auto is_volume = [&](const Value& x) { return net.b.record(x).layout == TarnLayout::ncdhw; };
-        if (!back_end.takes_volumes && std::ranges::any_of(net.inputs, is_volume)) continue;
+        if (net.leans_on_fusing && back_end.id == Backend::vulkan) net.tolerance = 1;
         int wanted = tarn_ok;
         for (const Case::Refusal& refusal : c.refusals)
-            if (refusal.backend == back_end.id && refusal.type == row.type) wanted = refusal.status;
+            if (refusal.backend == back_end.id && (refusal.type == row.type || row.extends(c)))
+                wanted = refusal.status;
         EXPECT_EQ(guarded([&] { return run(back_end, net); }), wanted);
     }
 }

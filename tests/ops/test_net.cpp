@@ -8,8 +8,8 @@
 
 TestNet::TestNet(Backend backend) {
     const auto x = b.input({1, 3, 20, 24}), y = b.input({1, 4, 10, 12});
-    const auto a = conv(b, x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}, fractions(4 * 27, 1),
-                        fractions(4, 2));
+    const auto a = conv(b, x, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu, .direct = true},
+                        fractions(4 * 27, 1), fractions(4, 2));
     const auto sum = eltwise(b, {a, y}, Combine::sum);
     const auto wide = deconv(b, sum, {.kernel = 2, .stride = 2}, fractions(4 * 6 * 4, 3));
     b.output(softmax(b, concat(b, {wide, resize_bilinear(b, sum, {20, 24}, Samples::at_corners)})));
@@ -68,7 +68,7 @@ void expect_damaged_headers_refused(const TestNet& net) {
          [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) { *at<Word>(&n, n.net_state) = named_by_id | 0x6b; }},
         {"a kernel that isn't built", tarn_bad_argument,
          [](TarnNet& n, uint32_t&, uint32_t&, uint32_t&) {
-             *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.layers)[0])->state) = named_by_id | 0x36f;
+             *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.layers)[0])->state) = named_by_id | 0x34e;
          }},
     };
     for (const HeaderDamage& damage : damages) {

@@ -4,6 +4,7 @@
 // packed image (YUYV, UYVY) counts bytes, two for each pixel.
 #include <algorithm>
 
+#include "ops/camera/colour_vulkan.h"
 #include "ops/camera/cpu_kernels.h"
 #include "ops/camera/layers.h"
 #include "ops/camera/plane_set.h"
@@ -99,8 +100,12 @@ const TarnOpTypeDescriptor
     op_desc_type125     = row<125, 0x3e9, ColourResizeLayer, 96,  one_tensor,  3,    given_size>,
     op_desc_type126     = row<126, 0x3ea, WarpLayer,         120, one_tensor,  3,    given_size>;
 
-const Operator op_nv21_to_rgb = {"NV21->RGB", &op_desc_nv21_to_rgb, any_type(cpu_kernel_nv21_to_rgb)};
-const Operator op_i420_to_rgb = {"I420->RGB", &op_desc_I420_to_rgb, any_type(cpu_kernel_I420_to_rgb)};
+const Operator op_nv21_to_rgb = {
+    "NV21->RGB", &op_desc_nv21_to_rgb, any_type(cpu_kernel_nv21_to_rgb), {},
+    {&vk_kernel_nv21_to_rgb, &vk_kernel_nv21_to_rgb_quant}};
+const Operator op_i420_to_rgb = {
+    "I420->RGB", &op_desc_I420_to_rgb, any_type(cpu_kernel_I420_to_rgb), {},
+    {&vk_kernel_I420_to_rgb, &vk_kernel_I420_to_rgb}};
 const Operator op_yv12_to_rgb = {"YV12->RGB", &op_desc_type71, any_type(cpu_kernel_yuv420p_to_rgb)};
 const Operator op_yuv422_to_rgb = {"YUV422->RGB", &op_desc_type78, any_type(cpu_kernel_yuv422p_to_rgb)};
 const Operator op_yuyv_to_rgb = {"YUYV->RGB", &op_desc_type80, any_type(cpu_kernel_yuyv_to_rgb)};
@@ -121,8 +126,11 @@ const Operator op_planes_warp = {"WarpPlanes", &op_desc_type85, any_type(cpu_ker
 const Operator op_rgb_warp_to_grey = {"WarpRGB->Grey", &op_desc_type98, any_type(cpu_kernel_rgb_affine_to_gray)};
 const Operator op_luma_warp_to_grey = {"WarpLuma->Grey", &op_desc_type99, any_type(cpu_kernel_rotate_crop_gray)};
 const Operator op_yuyv_warp_to_grey = {"WarpYUYV->Grey", &op_desc_type100, any_type(cpu_kernel_type100)};
-const Operator op_rgb_to_nv21 = {"RGB->NV21", &op_desc_rgb_to_nv21, any_type(cpu_kernel_rgb_to_nv21)};
-const Operator op_rgb_to_i420 = {"RGB->I420", &op_desc_rgb_to_I420, any_type(cpu_kernel_rgb_to_I420)};
+const Operator op_rgb_to_nv21 = {
+    "RGB->NV21", &op_desc_rgb_to_nv21, any_type(cpu_kernel_rgb_to_nv21), {},
+    {&vk_kernel_rgb_to_nv21, &vk_kernel_rgb_to_nv21_quant}};
+const Operator op_rgb_to_i420 = {
+    "RGB->I420", &op_desc_rgb_to_I420, any_type(cpu_kernel_rgb_to_I420), {}, {&vk_kernel_rgb_to_I420}};
 const Operator op_rgb_to_yv12 = {"RGB->YV12", &op_desc_type75, any_type(cpu_kernel_rgb_to_yv12)};
 const Operator op_rgb_to_yuv422 = {"RGB->YUV422", &op_desc_type79, any_type(cpu_kernel_rgb_to_yuv422p)};
 const Operator op_rgb_to_yuyv = {"RGB->YUYV", &op_desc_type81, any_type(cpu_kernel_type81)};

@@ -20,6 +20,7 @@ struct CameraImage {
 struct CameraInputOptions {
     int items = 1;
     bool plane_by_plane = false;              // an input of the net for each, in the order in which they lie
+    DataType type = DataType::u8;             // OpenCL holds the same numbers in the net's own type
 };
 // The size counts pixels.
 CameraImage camera_input(NetBuilder& b, TarnLayout format, Extent size, const CameraInputOptions& options = {});
@@ -55,5 +56,7 @@ Tensor warp(NetBuilder& b, const CameraImage& image, const TurnedWindow& window,
             Wanted wanted = Wanted::colours, ChannelOrder order = ChannelOrder::rgb);
 
 // To NV21, I420, YV12, planar 4:2:2 or YUYV; from floats only to NV21. At an output, the caller sets that layout.
-CameraImage to_yuv(NetBuilder& b, Tensor colours, TarnLayout format, ChannelOrder order = ChannelOrder::rgb);
+// The CPU gives bytes, OpenCL the type of the colours.
+CameraImage to_yuv(NetBuilder& b, Tensor colours, TarnLayout format, ChannelOrder order = ChannelOrder::rgb,
+                   DataType type = DataType::u8);
 }

@@ -64,7 +64,7 @@ CameraImage camera_input(NetBuilder& b, TarnLayout format, Extent size, const Ca
     require(kind && size.h > 0 && size.w > 0 && size.w <= INT32_MAX / 2, tarn_bad_argument);
     const auto tensor = [&](TarnLayout layout, int channels, int rows, int bytes) {
         return b.input({o.items, channels, rows, bytes},
-                       {.type = DataType::u8, .layout = layout, .range = plain_bytes});
+                       {.type = o.type, .layout = layout, .range = plain_bytes});
     };
     if (kind == ImageFormat::one_plane)
         return {format, {tensor(format, 1, size.h, format == yuyv || format == uyvy ? 2 * size.w : size.w)}};
@@ -114,9 +114,9 @@ Tensor warp(NetBuilder& b, const CameraImage& image, const TurnedWindow& window,
     });
 }
 
-CameraImage to_yuv(NetBuilder& b, Tensor colours, TarnLayout format, ChannelOrder order) {
+CameraImage to_yuv(NetBuilder& b, Tensor colours, TarnLayout format, ChannelOrder order, DataType type) {
     const LayerDescription layer = {.inputs = {colours},
-                                    .format = {.type = DataType::u8, .layout = format, .range = plain_bytes}};
+                                    .format = {.type = type, .layout = format, .range = plain_bytes}};
     const auto fill = [&](ColourLayer& l) { l.order = order; };
     return {format, {b.add<ColourLayer>(existing(operators_for(format).way_back), layer, fill)}};
 }

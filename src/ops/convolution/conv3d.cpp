@@ -1,39 +1,20 @@
 // Convolution of a volume, along D, H and W.
 //
 // The constants are the weights, the bias if there is one, and PReLU's slopes.
+#include "ops/convolution/conv3d.h"
+
+#include "common/check.h"
+#include "ops/convolution/conv3d_cpu.h"
+#include "ops/convolution/conv3d_finish.h"
+#include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct Conv3dLayer {
-    TarnLayer head;
-    uint32_t reserved = 0;
-    uint32_t pad_type = 0;                    // 0 and 3: pads as stored, 1: the output covers the input, 2: none
-    float pad_value = 0;                      // 8-bit data: the word's low byte
-    uint32_t pad_mode = 0;                    // GPU: BorderMode; CPU: 0 constant, 1 replicate, 2 reflect, 3 symmetric
-    int32_t group = 1;
-    int32_t num_output = 1;
-    int32_t kernel_d = 0, kernel_h = 1, kernel_w = 1;
-    int32_t stride_d = 0, stride_h = 1, stride_w = 1;
-    int32_t dilation_d = 0, dilation_h = 1, dilation_w = 1;
-    int32_t pad_h_begin = 0, pad_w_begin = 0, pad_d_begin = 0;
-    int32_t pad_h_end = 0, pad_w_end = 0, pad_d_end = 0;
-    uint32_t bias_term = 0;
-    uint32_t reserved2[4] = {1};
-    int32_t int8_multiplier = 0;
-    uint8_t reserved3[3] = {};
-    uint8_t int8_shift = 0;
-    uint32_t reserved4[3] = {};
-    uint32_t activation = 0;                  // Act
-    uint32_t reserved5[8] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(Conv3dLayer) == 192 && offsetof(Conv3dLayer, int8_shift) == 143 &&
-              offsetof(Conv3dLayer, activation) == 156);
-
 int shape(Conv3dLayer& l, const Dims& in, TarnTensor& out) {
     if (l.pad_type > 3) return tarn_bad_argument;
     const WindowAxis deep = {in.d, l.kernel_d, l.stride_d, l.dilation_d},
@@ -53,5 +34,32 @@ int shape(Conv3dLayer& l, const Dims& in, TarnTensor& out) {
 }
 
 const TarnOpTypeDescriptor op_desc_conv3d = op_type<Conv3dLayer, 0x1ba>(57, one_to_one<shape>);
-const Operator op_conv3d = {"Conv3D", &op_desc_conv3d};
+const Operator op_conv3d = {"Conv3D", &op_desc_conv3d, {.volume = &cpu_kernel_conv3d}, {},
+                            {&vk_kernel_conv3d, &vk_kernel_conv3d}};
+
+Tensor conv3d(NetBuilder& b, Tensor x, const Conv3dOptions& o, Floats weights, Floats bias) {
+    const Extent3d k = o.kernel;
+    const int inputs = b.shape(x).c / std::max(1, o.groups);
+    require(std::min({inputs, k.d, k.h, k.w}) > 0 && !weights.empty(), tarn_bad_argument);
+    const ptrdiff_t of_output = times(times(inputs, k.d), times(k.h, k.w));
+    require(std::ssize(weights) % of_output == 0, tarn_bad_argument);
+    const int outputs = int(std::ssize(weights) / of_output);
+
+    require(o.act != Act::prelu || std::ssize(o.slopes) >= outputs, tarn_bad_argument);
+    const Constant kernels = {Role::weights, weights, {outputs, inputs, k.h, k.w, k.d}};
+    LayerDescription layer = {{x}, weighted_constants(b.record(x).type, kernels, bias, o.act, o.slopes)};
+    layer.format.layout = TarnLayout::ncdhw;
+    layer.finish = [o](Finishing& f) { conv3d_finish(f, o); };
+    return b.add<Conv3dLayer>(op_conv3d, std::move(layer), [&](Conv3dLayer& l) {
+        l.pad_type = uint32_t(o.pad_mode), l.pad_value = o.border_value, l.pad_mode = uint32_t(o.border);
+        l.group = o.groups, l.num_output = outputs;
+        l.kernel_d = k.d, l.kernel_h = k.h, l.kernel_w = k.w;
+        l.stride_d = o.stride.d, l.stride_h = o.stride.h, l.stride_w = o.stride.w;
+        l.dilation_d = o.dilation.d, l.dilation_h = o.dilation.h, l.dilation_w = o.dilation.w;
+        l.pad_d_begin = o.pad_begin.d, l.pad_h_begin = o.pad_begin.h, l.pad_w_begin = o.pad_begin.w;
+        l.pad_d_end = o.pad_end.d, l.pad_h_end = o.pad_end.h, l.pad_w_end = o.pad_end.w;
+        l.bias_term = !bias.empty();
+        l.activation = uint32_t(o.act);
+    });
+}
 }

@@ -15,8 +15,15 @@ struct ConvOptions {
     int groups = 1;
     Act act = Act::none;
     Floats slopes = {};                        // of Act::prelu, one for each output channel
+
+    // Only the CPU heeds these. Left alone, it packs what it can, and transforms real weights from 16 channels on.
+    std::optional<TarnLayout> layout = {};     // of the weights; one that can't serve the layer is a bad argument
+    bool direct = false;                       // the direct record, with plain weights
+    bool per_channel = false;                  // bytes: the weights of each output channel get a range of their own
 };
 // Weights: output channel, input channel of the group, kernel row, kernel column. Without a bias: zeros.
+// On the CPU, bytes take only an activation that their range implies; and a window of the direct record's table, only
+// a border of 0.
 Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& options, Floats weights, Floats bias = {});
 // Weights that the net works out itself: a plane for each output channel and input channel of the group.
 Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& options, Tensor weights, Floats bias = {});

@@ -32,5 +32,5 @@ static_assert(offsetof(ConvolutionLayer, out_multiplier) == 116 && offsetof(Conv
               offsetof(ConvolutionLayer, activation) == 136);
 
 extern const struct ClRecord cl_kernel_convolution;
-extern const struct VulkanKernel vk_kernel_convolution;
+extern const struct VulkanKernel vk_kernel_convolution, vk_kernel_convolution_quant;
 }

@@ -4,9 +4,6 @@
 #include "engine/vulkan/memory.h"
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/window_vulkan.h"
-#include "ops/frame/options.h"
-#include "ops/frame/vulkan/padding.h"
-#include "ops/frame/window.h"
 
 namespace ops {
 namespace {
@@ -41,7 +38,7 @@ using Window = VulkanWindow<ConvolutionLayer>;
 void plan_padding(VulkanScratchPlan& plan) {
     const ConvolutionLayer& l = plan.parameters<ConvolutionLayer>();
     State& state = plan.state<State>();
-    state.pads = VulkanPads(l).any() || (PadMode(l.pad_type) == PadMode::same && (l.kernel_h > 1 || l.kernel_w > 1));
+    state.pads = may_have_border(l);
     if (state.pads) state.padded_index = plan.take(VulkanPads(l).around(shape_of(plan.in())), plan.in().type);
 }
 
@@ -68,10 +65,7 @@ VulkanTensor with_border(const VulkanLayer& layer, State& state, const Window& w
     const VulkanTensor& in = window.in;
     const VulkanPads pads(l);
     const VulkanTensor larger = pads.around(in);
-    // The shape rule lets a stride hide that the window is larger than its padded input.
-    require(WindowAxis{0, l.kernel_h, 0, l.dilation_h}.reach() <= larger.h &&
-                WindowAxis{0, l.kernel_w, 0, l.dilation_w}.reach() <= larger.w,
-            tarn_bad_argument);
+    require(fits_its_input(l, larger), tarn_bad_argument);
     require(l.border_mode <= BorderMode::replicate && (state.pads || !pads.any()), tarn_bad_argument);
     if (!state.pads) return in;
     if (tarn_vk_uses_images() && l.border_mode == BorderMode::constant && l.pad_value == 0) {

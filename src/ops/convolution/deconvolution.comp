@@ -3,6 +3,8 @@
 // shader deconvolution_w4h2c1: f32 f16 COLUMNS=4
 // shader deconvolution_k3d1s2_w4h2c1: f32 f16 COLUMNS=2 KERNEL=3
 // shader deconvolution_k4s2d1_w4h2c1: f32 f16 COLUMNS=2 KERNEL=4
+// shader deconvolution_quant_w4h2c1: u8 u16 COLUMNS=4
+// shader deconvolution_quant_k4s2d1_w4h2c1: u8 u16 COLUMNS=2 KERNEL=4
 #version 450
 #extension GL_GOOGLE_include_directive : require
 #include "ops/frame/vulkan/storage.glsl"
@@ -15,22 +17,35 @@ layout(constant_id = 7) const int stride_w = 1;
 layout(constant_id = 8) const int stride_h = 1;
 layout(constant_id = 11) const int bias_term = 0;
 layout(constant_id = 12) const int activation = 0;
+#ifdef REAL
 layout(constant_id = 13) const bool grouped = false;
 layout(constant_id = 14) const bool depthwise = false;
+#else
+layout(constant_id = 13) const bool has_dot_product = false;         // not used: the feature isn't enabled
+layout(constant_id = 14) const bool grouped = false;
+layout(constant_id = 15) const bool depthwise = false;
+#endif
 layout(push_constant) uniform Words {
     int in_axes, in_w, in_h, in_blocks, in_plane;
     int axes, w, h, blocks, plane, items;
     int window[6], pad_left, pad_top, epilogue[2];        // window and epilogue: the constants once more
+#ifndef REAL
+    int in_zero, weight_zero, bias_zero, out_zero;
+    float in_scale, weight_scale, bias_scale, out_scale;
+#endif
     int in_channels, channels, groups;
 };
 #define DENSE
 #define GROUPED
 #include "ops/convolution/taps.glsl"
 
-vec4 sample_at(int x, int y, int slice) {
+Lanes sample_at(int x, int y, int slice) {
     const ivec2 size = ivec2(in_w, in_h);
-    const vec4 nearest = source(ivec3(clamp(ivec2(x, y), ivec2(0), size - 1), slice), size);
-    return is_within(ivec2(x, y), size) ? nearest : vec4(0);
+    Lanes nearest = source(ivec3(clamp(ivec2(x, y), ivec2(0), size - 1), slice), size);
+#ifndef REAL
+    nearest -= in_zero;
+#endif
+    return is_within(ivec2(x, y), size) ? nearest : Lanes(0);
 }
 
 #ifdef KERNEL

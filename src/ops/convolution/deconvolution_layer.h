@@ -29,5 +29,5 @@ static_assert(sizeof(DeconvolutionLayer) == 171 && offsetof(DeconvolutionLayer, 
 static_assert(offsetof(DeconvolutionLayer, activation) == 135 && offsetof(DeconvolutionLayer, out_pad_top) == 139);
 
 extern const struct ClRecord cl_kernel_deconvolution;
-extern const struct VulkanKernel vk_kernel_deconvolution;
+extern const struct VulkanKernel vk_kernel_deconvolution, vk_kernel_deconvolution_quant;
 }

@@ -6,41 +6,40 @@
 #include "common/check.h"
 #include "ops/convolution/convolution.h"
 #include "ops/convolution/kernels.h"
+#include "ops/frame/weighted.h"
 
 namespace ops {
 template <class Layer> ConvWindow window(const Layer& l) {
     return {l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w};
 }
 
-template <class Layer> bool is_sound(const Layer& l, const ViewOf<float>& in, const ViewOf<float>& out) {
+template <class Layer> bool is_sound(const Layer& l, const TensorView& in, const TensorView& out) {
     return l.group > 0 && in.shape.c % l.group == 0 && out.shape.c % l.group == 0 &&
            std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0 &&
            std::min({l.kernel_h, l.kernel_w, l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0;
 }
 
 // A kernel's arguments for the first item, with all its channels.
-template <class Args> Args plane_arguments(const ViewOf<float>& in, const ViewOf<float>& out) {
+template <class Args, class T = float> Args plane_arguments(const TensorView& in, const TensorView& out) {
     Args args = {};
-    args.src = static_cast<const float*>(in.data);
+    args.src = static_cast<const T*>(in.data);
     args.in_c = in.shape.c, args.in_h = in.shape.h, args.in_w = in.shape.w;
     args.in_chan_stride = int32_t(in.step[dim_c]);
-    args.dst = static_cast<float*>(out.data);
+    args.dst = static_cast<T*>(out.data);
     args.out_c = out.shape.c, args.out_h = out.shape.h, args.out_w = out.shape.w;
     args.out_chan_stride = int32_t(out.step[dim_c]);
     return args;
 }
 
 // The bias comes behind the weights, or alone when these are an input.
-inline const float* bias_data(TarnNet* net, uint32_t layer, int channels) {
-    return constant_data<float>(net, layer, constant_count(net, layer) == 1 ? 0 : 1, channels);
+template <class T = float> const T* bias_data(TarnNet* net, uint32_t layer, int channels) {
+    return constant_data<T>(net, layer, constant_count(net, layer) == 1 ? 0 : 1, channels);
 }
 
 // The constants of a layer: weights (an empty place when they come as an input), bias, slopes.
-template <class Options> std::vector<Constant> window_constants(Constant weights, Floats bias, const Options& o) {
-    std::vector<Constant> constants = {std::move(weights)};
-    if (!bias.empty()) constants.push_back(by_channel(Role::bias, bias));
-    if (o.act == Act::prelu && !o.slopes.empty()) constants.push_back(by_channel(Role::like_data, o.slopes));
-    return constants;
+template <class Options>
+std::vector<Constant> window_constants(DataType data, Constant weights, Floats bias, const Options& o) {
+    return weighted_constants(data, std::move(weights), bias, o.act, o.slopes);
 }
 
 template <class Options> Constant window_weights(Floats weights, const Shape& in, const Options& o) {

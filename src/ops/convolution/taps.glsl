@@ -3,39 +3,32 @@
 //
 // The shader defines DENSE, GROUPED or both, and the constants `activation`, `bias_term` and, with GROUPED, `grouped`
 // and `depthwise`. It has the words of both shapes, and `in_channels`; with GROUPED, `channels` and `groups` too.
-#extension GL_EXT_control_flow_attributes : require
-INPUT(0, source)
-OUTPUT(1, store)
-INPUT(2, weights)
-INPUT(3, bias)
-INPUT(4, slopes)
-#include "ops/frame/vulkan/activation.glsl"
+// GROUPS_IN_CELLS: the inputs of a group are filled up to whole blocks, like those of a dense layer.
+#include "ops/frame/vulkan/weighted.glsl"
 
-vec4 sample_at(int x, int y, int slice);                  // the shader's: 0 where the input ends
+Lanes sample_at(int x, int y, int slice);                 // the shader's, which knows what lies where the input ends
 
 struct Row {
     int item, block;                                      // of the output
     int y, x[COLUMNS];                                    // the places in the input that a tap reads
-    vec4 sums[COLUMNS];
+    Sums sums[COLUMNS];
 };
 
 Row new_row(int slice) {
     Row row;
     row.item = slice / blocks, row.block = slice % blocks;
-    const vec4 start = bias_term != 0 ? BY_CHANNEL(bias, row.block) : vec4(0);
+    const Sums start = sums_from(bias_term != 0 ? BY_CHANNEL(bias, row.block) : Lanes(0));
     [[unroll]] for (int i = 0; i < COLUMNS; ++i) row.sums[i] = start;
     return row;
 }
 
 #ifdef DENSE
 void add_dense_tap(inout Row row, int tap) {
-    const ivec2 size = ivec2(4 * in_blocks, blocks);
     for (int from = 0; from < in_blocks; ++from) {
-        mat4 cell;                                        // a column for each input
-        [[unroll]] for (int i = 0; i < 4; ++i) cell[i] = weights(ivec3(4 * from + i, row.block, tap), size);
+        const Cell cell = cell_at(ivec3(from, row.block, tap), ivec2(in_blocks, blocks));
         const bvec4 used = used_lanes(from, in_channels);
         [[unroll]] for (int i = 0; i < COLUMNS; ++i)
-            row.sums[i] += cell * mix(vec4(0), sample_at(row.x[i], row.y, row.item * in_blocks + from), used);
+            add(row.sums[i], times(cell, sample_at(row.x[i], row.y, row.item * in_blocks + from), used));
     }
 }
 #endif
@@ -45,17 +38,22 @@ void add_dense_tap(inout Row row, int tap) {
 void add_grouped_tap(inout Row row, int tap) {
     const int inputs = depthwise ? 1 : in_channels / groups, first_slice = row.item * in_blocks;
     const ivec4 first = min(channels_of(row.block), channels - 1) / (channels / groups) * inputs;
+#ifdef GROUPS_IN_CELLS
+    const ivec2 size = ivec2(4 * blocks_of(inputs), blocks);
+#else
+    const ivec2 size = ivec2(inputs, blocks);
+#endif
     for (int from = 0; from < inputs; ++from) {
-        const vec4 weight = weights(ivec3(from, row.block, tap), ivec2(inputs, blocks));
+        const Lanes weight = weights(ivec3(from, row.block, tap), size);
         [[unroll]] for (int i = 0; i < COLUMNS; ++i) {
-            vec4 value;
+            Lanes value;
             if (depthwise) value = sample_at(row.x[i], row.y, first_slice + row.block);
             else
                 [[unroll]] for (int lane = 0; lane < 4; ++lane) {
                     const int channel = first[lane] + from;
                     value[lane] = sample_at(row.x[i], row.y, first_slice + channel / 4)[channel % 4];
                 }
-            row.sums[i] += weight * value;
+            add(row.sums[i], weight * value);
         }
     }
 }
@@ -75,5 +73,5 @@ void add_tap(inout Row row, int tap) {
 // To the output's columns from at.x on, `step` apart.
 void store_row(Row row, ivec3 at, int step) {
     [[unroll]] for (int i = 0; i < COLUMNS; ++i, at.x += step)
-        if (is_within(at.xy, ivec2(w, h))) store(at, ivec2(w, h), activated(activation, row.sums[i], row.block));
+        if (is_within(at.xy, ivec2(w, h))) store(at, ivec2(w, h), finished(total(row.sums[i]), row.block));
 }

@@ -1,8 +1,10 @@
 // What the Vulkan records of convolution and deconvolution have in common: their constants, and the words of their
 // window.
 #pragma once
-#include "ops/frame/target.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/options.h"
+#include "ops/frame/vulkan/padding.h"
+#include "ops/frame/vulkan/weights.h"
+#include "ops/frame/window.h"
 
 namespace ops {
 // Tap-major, as layout 1; and zeros behind them for a layer without a bias.
@@ -18,9 +20,9 @@ template <class Layer> struct VulkanWindow {
         require(l.group > 0 && in.c % uint32_t(l.group) == 0 && out.c % uint32_t(l.group) == 0, tarn_bad_argument);
         require(std::min({l.pad_top, l.pad_left, l.pad_bottom, l.pad_right}) >= 0, tarn_bad_argument);
         require(std::min({l.stride_h, l.stride_w, l.dilation_h, l.dilation_w}) > 0, tarn_bad_argument);
-        weights = layer.weights(0, {out.shape().c, in.shape().c / l.group, l.kernel_h, l.kernel_w}, l.group);
-        bias = l.bias_term ? layer.vector(1, out.c) : layer.nothing();
-        slopes = layer.slopes(l.activation, out.c);
+        constants = {layer, {out.shape().c, in.shape().c / l.group, l.kernel_h, l.kernel_w}, l.group, l.bias_term != 0,
+                     l.activation};
+        require(!constants.is_flat(), tarn_no_room);
     }
 
     bool is_square(int kernel, int stride) const {
@@ -29,9 +31,7 @@ template <class Layer> struct VulkanWindow {
     }
     bool is_depthwise() const { return uint32_t(l.group) == in.c && in.c == out.c; }
 
-    std::vector<VulkanBinding> bindings(const VulkanTensor& source) const {
-        return {source.read(), out.written(), weights.constant(), bias.constant(), slopes.constant()};
-    }
+    std::vector<VulkanBinding> bindings(const VulkanTensor& source) const { return constants.bindings(source, out); }
     VulkanWords shapes(const VulkanTensor& source) const {
         return {source.shape_block(source.blocks()), out.shape_block(out.blocks()), out.n};
     }
@@ -43,8 +43,25 @@ template <class Layer> struct VulkanWindow {
 
     const Layer l;
     const VulkanTensor in, out;
-    VulkanTensor weights, bias, slopes;
+    VulkanWeights constants;
 };
+
+// Of a convolution: with its present input, or with another one.
+template <class Layer> bool may_have_border(const Layer& l) {
+    return VulkanPads(l).any() || (PadMode(l.pad_type) == PadMode::same && (l.kernel_h > 1 || l.kernel_w > 1));
+}
+
+// The shape rule lets a stride hide that the window is larger than its padded input.
+template <class Layer> bool fits_its_input(const Layer& l, const auto& padded) {
+    return WindowAxis{0, l.kernel_h, 0, l.dilation_h}.reach() <= padded.h &&
+           WindowAxis{0, l.kernel_w, 0, l.dilation_w}.reach() <= padded.w;
+}
+
+// A layer's pad value as shaders take it: of whole types, the word's low bits are an element.
+inline uint32_t border_word(float pad_value, DataType type) {
+    const uint32_t mask = type == DataType::u8 ? UINT8_MAX : type == DataType::i16 ? UINT16_MAX : UINT32_MAX;
+    return std::bit_cast<uint32_t>(pad_value) & mask;
+}
 
 // For states that have a flag beside a local size: without it, each preparation chooses afresh.
 inline TarnVkSize& unless_cached(const VulkanLayer& layer, TarnVkSize& local, uint32_t cached) {

@@ -7,6 +7,7 @@
 
 #include "common/check.h"
 #include "ops/detection/detection.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -98,12 +99,51 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     else write_boxes<Half>(l, map, image, out);
     return tarn_ok;
 }
+
+// Here the three lists are constants. Sizes and steps count only in pairs.
+void on_opencl(ClLayer& l) {
+    const PriorBoxLayer& p = l.parameters<PriorBoxLayer>();
+    if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, "priorbox")) {
+        const Shape map = shape_of(l.record_in(0));
+        const Shape image = p.image_h && p.image_w ? Shape{.h = p.image_h, .w = p.image_w} : shape_of(l.record_in(1));
+        const ClTensor out = l.out(), min_sizes = l.vector(0, 1), max_sizes = l.vector(1, 1), ratios = l.vector(2, 1);
+        require(out.shape() == Shape{1, 2, out.h} && out.h == extent_product({box_edges, map.h, map.w, p.boxes}),
+                tarn_bad_argument);
+        for (size_t i = 0; const ClTensor& list : {min_sizes, max_sizes, ratios})
+            require(l.vector(i++, list.n).plane == 1 && list.n <= longest_list, tarn_bad_argument);
+        const bool has_steps = p.step_h != 0 && p.step_w != 0;
+        const float step_w = has_steps ? p.step_w : float(image.w) / float(map.w);
+        const float step_h = has_steps ? p.step_h : float(image.h) / float(map.h);
+        pass.bind({.h = map.h, .w = map.w},
+                  {min_sizes, max_sizes, ratios, out,
+                   Int16{min_sizes.n, max_sizes.n, ratios.n, out.w, out.h, out.c, out.pitch, out.plane, map.w, map.h,
+                         image.w, image.h, int32_t(p.reserved), int32_t(p.clip), p.boxes},
+                   std::array<float, 8>{step_w, step_h, p.centre_offset, p.variances[0], p.variances[1], p.variances[2],
+                                        p.variances[3]}});
+    }
+    l.convert_constants();
+}
+
+// No constant can be empty: such a list holds one value that gives no box.
+void describe_for_opencl(Finishing& f) {
+    PriorBoxLayer& l = f.parameters<PriorBoxLayer>();
+    const auto store = [&](const void* list, int32_t count, float none) {
+        std::vector<float> values(size_t(std::max(count, 1)), none);
+        std::memcpy(values.data(), list, sizeof(float) * size_t(count));
+        f.constants.emplace_back(Role::like_data, values, Shape{int32_t(values.size())}).store_as(f.out().type);
+    };
+    store(l.min_sizes, l.min_size_count, 0);
+    store(l.max_sizes, l.max_size_count, 0);
+    store(l.aspect_ratios, l.aspect_ratio_count, 1);
+    for (int edge = 1; l.variance_count == 1 && edge < box_edges; ++edge) l.variances[edge] = l.variances[0];
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type20 =
     op_type<PriorBoxLayer, 0x3f>(20, with_tensors<{2}, {1}, first_to_first<shape>>);
 const TarnKernelRecord cpu_kernel_type20 = cpu_kernel<KernelState<9>, 0x17a>(run);
-const Operator op_prior_box = {"PriorBox", &op_desc_type20, {&cpu_kernel_type20}};
+const ClRecord cl_kernel_priorbox = cl_record<ClState<204>, 283>(on_opencl, describe_for_opencl);
+const Operator op_prior_box = {"PriorBox", &op_desc_type20, {&cpu_kernel_type20}, {&cl_kernel_priorbox}};
 
 Tensor prior_boxes(NetBuilder& b, Tensor map, Tensor image, const PriorBoxOptions& o) {
     require(std::max(o.min_sizes.size(), o.aspect_ratios.size()) <= longest_list, tarn_bad_argument);

@@ -1,6 +1,7 @@
 // Clamp: keeps each channel between two bounds. The first constant holds the upper ones, the second the lower.
 #include "common/check.h"
 #include "ops/elements/elements.h"
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
@@ -25,12 +26,17 @@ void finish(Finishing& f) {
     if (f.backend != Backend::cpu || f.in().type != DataType::f16) return;
     for (Constant& bounds : f.constants) bounds.store_as(DataType::f16);
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    map_on_vulkan(layer, state, {.shader = "clamp", .words = map_extents(layer.out()), .by_channel = {1, 0}});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_clamp =
     op_type<BareLayer<64>, 0x129>(44, with_tensors<{1}, one_or_more, first_four>);
 const TarnKernelRecord cpu_kernel_clamp = cpu_kernel<KernelState<10>, 0x26e>(run);
-const Operator op_clamp = {"Clamp", &op_desc_clamp, {&cpu_kernel_clamp}};
+const VulkanKernel vk_kernel_clamp = vulkan_kernel<on_vulkan, 0x399, 64>();
+const Operator op_clamp = {"Clamp", &op_desc_clamp, {&cpu_kernel_clamp}, {}, {&vk_kernel_clamp, &vk_kernel_clamp}};
 
 Tensor clamp(NetBuilder& b, Tensor x, Floats lower, Floats upper) {
     require(std::ssize(lower) == b.shape(x).c && upper.size() == lower.size(), tarn_bad_argument);

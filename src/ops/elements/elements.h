@@ -32,9 +32,13 @@ Tensor hardswish(NetBuilder& b, Tensor x);
 Tensor hard_sigmoid(NetBuilder& b, Tensor x, float slope, float offset);
 Tensor elu(NetBuilder& b, Tensor x, float alpha);
 
+enum class MathFunction : uint32_t { absolute, negation, exp, log, root, power, reciprocal };
+Tensor math(NetBuilder& b, Tensor x, MathFunction function, float exponent = 0);
+
 // With numbers for each channel.
 Tensor clamp(NetBuilder& b, Tensor x, Floats lower, Floats upper);
 Tensor normalize(NetBuilder& b, Tensor x, Floats mean, Floats scale);     // bytes count as 0 … 255, and become floats
+Tensor unnormalize(NetBuilder& b, Tensor x, Floats mean, Floats scale);   // on Vulkan: x / scale + mean
 
 Tensor equal_select(NetBuilder& b, Tensor x, Tensor other);
 Tensor dequantize(NetBuilder& b, Tensor x);                               // bytes to floats

@@ -6,6 +6,7 @@
 #include "ops/frame/byte_finish.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -51,12 +52,12 @@ void finish(Finishing& f) {
 const TarnOpTypeDescriptor op_desc_eltwise = op_type<EltwiseLayer, 0x2e>(15, shape);
 const Operator op_eltwise = {
     "Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise, &cpu_kernel_eltwise_5d},
-    {&cl_kernel_eltwise}, {&vk_kernel_eltwise}};
+    {&cl_kernel_eltwise}, {&vk_kernel_eltwise, &vk_kernel_eltwise_quant}};
 
 Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
     std::vector<Constant> constants;
     if (!o.constant.empty()) constants.push_back(by_channel(Role::weights, o.constant));
-    if (o.act == Act::prelu) constants.push_back(by_channel(Role::like_data, o.slopes));
+    if (o.act == Act::prelu) constants.push_back(slopes_beside(b.record(inputs.at(0)).type, o.slopes));
     const LayerDescription layer = {.inputs = inputs, .constants = constants, .finish = finish};
     return b.add<EltwiseLayer>(op_eltwise, layer, [&](EltwiseLayer& l) {
         l.operation = uint32_t(operation);

@@ -18,5 +18,5 @@ static_assert(sizeof(EltwiseLayer) == 116 && offsetof(EltwiseLayer, shift) == 76
 
 extern const TarnKernelRecord cpu_kernel_eltwise, cpu_kernel_eltwise_5d;
 extern const struct ClRecord cl_kernel_eltwise;
-extern const struct VulkanKernel vk_kernel_eltwise;
+extern const struct VulkanKernel vk_kernel_eltwise, vk_kernel_eltwise_quant;
 }

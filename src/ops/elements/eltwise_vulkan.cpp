@@ -1,6 +1,6 @@
 // Eltwise on Vulkan: two inputs, or one with a constant for each channel.
 #include "ops/elements/eltwise_layer.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/vulkan/quantised.h"
 
 namespace ops {
 namespace {
@@ -15,20 +15,23 @@ bool serves(const VulkanTensor& operand, const VulkanTensor& out) {
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const EltwiseLayer& l = layer.parameters<EltwiseLayer>();
     require(layer.inputs() <= 2 && l.operation <= last_operation, tarn_unsupported);
+    require(l.operation < last_operation || !is_quantised(layer.type) || !layer.recording, tarn_unsupported);
     const VulkanTensor a = layer.in(), out = layer.out();
     const VulkanTensor b = layer.inputs() == 2 ? layer.in(1) : layer.vector(0, out.c);
     require(serves(a, out) && serves(b, out), tarn_bad_argument);
     const auto extents = [](const VulkanTensor& t) { return VulkanWords{t.w, t.h, t.slices(), t.plane()}; };
     layer.pass(state,
-               {.shader = "eltwise",
+               {.shader = shader_for(layer, "eltwise"),
                 .constants = {l.operation ? l.operation : other_product, l.activation, a.c != b.c},
                 .bindings = {a.read(), layer.inputs() == 2 ? b.read() : b.constant(), out.written(),
                              layer.slopes(l.activation, out.c).constant()},
-                .words = {a.shape_block(a.slices()), extents(b), extents(out), 0, 0, a.c, b.c, out.c, b.d, out.d},
+                .words = {a.shape_block(a.slices()), extents(b), extents(out), 0, 0, a.zero_point, b.zero_point,
+                          out.zero_point, a.scale, b.scale, out.scale, a.c, b.c, out.c, b.d, out.d},
                 .global = out.texels(),
                 .local = fitted_to_the_shape});
 }
 }
 
 constexpr VulkanKernel vk_kernel_eltwise = vulkan_kernel<on_vulkan, 0x25a, 24>();
+constexpr VulkanKernel vk_kernel_eltwise_quant = vulkan_kernel<on_vulkan, 0x41f, 24>();
 }

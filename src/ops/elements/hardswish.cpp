@@ -24,8 +24,7 @@ static_assert(sizeof(HardSwishLayer) == 76);
 void on_opencl(ClLayer& layer) { map_on_opencl(layer, "hardswish"); }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
-    const VulkanTensor out = layer.out();
-    map_on_vulkan(layer, state, "hardswish", {out.w, out.h, out.slices()});
+    map_on_vulkan(layer, state, {.shader = "hardswish", .words = map_extents(layer.out())});
 }
 
 // The gate runs from 0 to 2^shift, so the product is shifted twice.
@@ -66,8 +65,9 @@ const TarnOpTypeDescriptor op_desc_hardswish = op_type<HardSwishLayer, 0x157>(52
 const TarnKernelRecord cpu_kernel_hardswish = cpu_kernel<KernelState<9>, 0x26d>(run);
 const ClRecord cl_kernel_hardswish = cl_record<ClMapState, 469>(on_opencl);
 const VulkanKernel vk_kernel_hardswish = vulkan_kernel<on_vulkan, 0x398, 56>();
-const Operator op_hardswish = {"HardSwish", &op_desc_hardswish, {&cpu_kernel_hardswish, &cpu_kernel_hardswish},
-                               {&cl_kernel_hardswish}, {&vk_kernel_hardswish}};
+const Operator op_hardswish = {
+    "HardSwish", &op_desc_hardswish, {&cpu_kernel_hardswish, &cpu_kernel_hardswish}, {&cl_kernel_hardswish},
+    {&vk_kernel_hardswish, &vk_kernel_hardswish}};
 
 Tensor hardswish(NetBuilder& b, Tensor x) { return b.add_layer(op_hardswish, {.inputs = {x}, .finish = finish})[0]; }
 }

@@ -1,4 +1,8 @@
 // Math: one of the usual functions, of each element.
+//
+// The codes: 0 |x|, 1 −x, 2 exp, 3 log, 4 √x, 5 x to the power of the layer's exponent, 6 1 / x.
+#include "ops/elements/elements.h"
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
@@ -7,14 +11,29 @@ namespace {
 #pragma pack(push, 1)
 struct MathLayer {
     TarnLayer head;
-    uint32_t function = 2;                    // 0 |x|, 1 −x, 2 exp, 3 log, 4 √x, 5 a power, 6 1 / x
+    uint32_t function = 2;                    // MathFunction
     float exponent = 0;                       // of the power
     uint8_t reserved[25] = {};
 };
 #pragma pack(pop)
 static_assert(sizeof(MathLayer) == 65);
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const MathLayer l = layer.parameters<MathLayer>();
+    require(MathFunction(l.function) <= MathFunction::reciprocal, tarn_bad_argument);
+    map_on_vulkan(layer, state,
+                  {.shader = "math", .constants = l.function, .words = {map_extents(layer.out()), l.exponent}});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_math = op_type<MathLayer, 0x130>(46, copy_five);
-const Operator op_math = {"Math", &op_desc_math};
+const VulkanKernel vk_kernel_math = vulkan_kernel<on_vulkan, 0x3b8, 56>();
+const Operator op_math = {"Math", &op_desc_math, {}, {}, {&vk_kernel_math, &vk_kernel_math}};
+
+Tensor math(NetBuilder& b, Tensor x, MathFunction function, float exponent) {
+    return b.add<MathLayer>(op_math, {{x}}, [&](MathLayer& l) {
+        l.function = uint32_t(function);
+        l.exponent = exponent;
+    });
+}
 }

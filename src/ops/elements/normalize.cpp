@@ -1,6 +1,7 @@
 // Normalize: (x − mean) · scale, for up to four channels. Unnormalize undoes it, with the same numbers.
 #include "common/check.h"
 #include "ops/elements/elements.h"
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/copy.h"
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
@@ -45,21 +46,65 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     };
     return run_as<float, Half, uint8_t>(net, layer, map_demands(tarn_unsupported, result), body);
 }
+
+VulkanMap with_numbers(const VulkanLayer& layer, const char* shader) {
+    const NormalizeLayer l = layer.parameters<NormalizeLayer>();
+    const VulkanTensor out = layer.out();
+    require(out.c <= most_channels, tarn_bad_argument);
+    return {.shader = shader,
+            .words = {out.w, out.h, out.blocks(), out.n, l.mean[0], l.mean[1], l.mean[2], l.mean[3], l.scale[0],
+                      l.scale[1], l.scale[2], l.scale[3]}};
+}
+
+void normalize_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    require(layer.inputs() == 1, tarn_bad_argument);
+    const TarnTensor& x = input(layer.net, layer.layer);
+    if (x.type != DataType::u8 || is_quantised(layer.type))
+        return map_on_vulkan(layer, state, with_numbers(layer, "normalize"));
+    map_on_vulkan(layer, state.pipeline, state.local, layer.of_any_type(x), with_numbers(layer, "normalize_from_u8"));
+}
+
+#pragma pack(push, 1)
+struct VulkanUnnormalizeState {
+    Word tag;
+    VulkanPipeline pipeline;
+    uint32_t reserved[4];
+    TarnVkSize local;
+
+    void list(VulkanHandles each) { each(pipeline); }
+};
+#pragma pack(pop)
+
+void unnormalize_on_vulkan(const VulkanLayer& layer, VulkanUnnormalizeState& state) {
+    map_on_vulkan(layer, state.pipeline, state.local, layer.in(), with_numbers(layer, "unnormalize"));
+}
+
+Tensor describe(NetBuilder& b, const Operator& op, const LayerDescription& layer, Floats mean, Floats scale) {
+    require(mean.size() <= most_channels && scale.size() == mean.size(), tarn_bad_argument);
+    return b.add<NormalizeLayer>(op, layer, [&](NormalizeLayer& l) {
+        for (size_t c = 0; c < mean.size(); ++c) l.mean[c] = mean[c], l.scale[c] = scale[c];
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_normalize = op_type<NormalizeLayer, 0xed>(37, copy_four);
 const TarnKernelRecord cpu_kernel_normalize = cpu_kernel<KernelState<9>, 0x199>(run);
-const Operator op_normalize = {"Normalize", &op_desc_normalize, {&cpu_kernel_normalize}};
+const VulkanKernel vk_kernel_normalize = vulkan_kernel<normalize_on_vulkan, 0x392, 168>();
+const Operator op_normalize = {
+    "Normalize", &op_desc_normalize, {&cpu_kernel_normalize}, {}, {&vk_kernel_normalize, &vk_kernel_normalize}};
 
 const TarnOpTypeDescriptor op_desc_unnormalize = op_type<UnnormalizeLayer, 0xfa>(41, copy_four);
-const Operator op_unnormalize = {"Unnormalize", &op_desc_unnormalize};
+const VulkanKernel vk_kernel_unnormalize = vulkan_kernel<unnormalize_on_vulkan, 0x393, 72>();
+const Operator op_unnormalize = {
+    "Unnormalize", &op_desc_unnormalize, {}, {}, {&vk_kernel_unnormalize, &vk_kernel_unnormalize}};
 
 Tensor normalize(NetBuilder& b, Tensor x, Floats mean, Floats scale) {
-    require(mean.size() <= most_channels && scale.size() == mean.size(), tarn_bad_argument);
     LayerDescription layer = {{x}};
     if (b.record(x).type == DataType::u8) layer.format.type = DataType::f32;
-    return b.add<NormalizeLayer>(op_normalize, layer, [&](NormalizeLayer& l) {
-        for (size_t c = 0; c < mean.size(); ++c) l.mean[c] = mean[c], l.scale[c] = scale[c];
-    });
+    return describe(b, op_normalize, layer, mean, scale);
+}
+
+Tensor unnormalize(NetBuilder& b, Tensor x, Floats mean, Floats scale) {
+    return describe(b, op_unnormalize, {{x}}, mean, scale);
 }
 }

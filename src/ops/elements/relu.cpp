@@ -3,6 +3,7 @@
 // PReLU's constant holds its slopes, one for each channel; of real data, one for all where its N is 1.
 #include "common/check.h"
 #include "ops/elements/elements.h"
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/byte_map.h"
 #include "ops/frame/map.h"
@@ -82,19 +83,38 @@ void finish_prelu(Finishing& f) {
     for (const float slope : values) multipliers.push_back(multiplier(ratio * slope, shift));
     slopes.assign<int32_t>(multipliers);
 }
+
+VulkanMap rectifier(const VulkanLayer& layer, float upper_bound) {
+    return {.shader = "relu6", .constants = upper_bound, .words = map_extents(layer.out())};
+}
+
+void relu_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    TarnVkSize local = {0, 0, 0};             // this state doesn't keep it
+    map_on_vulkan(layer, state.pipeline, local, layer.in(), rectifier(layer, INFINITY));
+}
+
+void relu6_on_vulkan(const VulkanLayer& layer, VulkanState& state) { map_on_vulkan(layer, state, rectifier(layer, 6)); }
+
+void prelu_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    map_on_vulkan(layer, state, {.shader = "prelu", .words = map_extents(layer.out()), .by_channel = {0}});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_relu = op_type<BareLayer<76>, 0x5>(4, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu = cpu_kernel<KernelState<9>, 0x6f>(run_relu);
-const Operator op_relu = {"ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}};
+const VulkanKernel vk_kernel_relu = vulkan_kernel<relu_on_vulkan, 0x430, 36>();
+const Operator op_relu = {"ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}, {}, {&vk_kernel_relu}};
 
 const TarnOpTypeDescriptor op_desc_relu6 = op_type<BareLayer<76>, 0xcc>(34, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu6 = cpu_kernel<KernelState<10>, 0x105>(run_relu6);
-const Operator op_relu6 = {"ReLU6", &op_desc_relu6, {&cpu_kernel_relu6}};
+const VulkanKernel vk_kernel_relu6 = vulkan_kernel<relu6_on_vulkan, 0x397, 56>();
+const Operator op_relu6 = {"ReLU6", &op_desc_relu6, {&cpu_kernel_relu6}, {}, {&vk_kernel_relu6, &vk_kernel_relu6}};
 
 const TarnOpTypeDescriptor op_desc_prelu = op_type<PReluLayer, 0x31>(16, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_prelu = cpu_kernel<KernelState<1>, 0x101>(run_prelu);
-const Operator op_prelu = {"PReLU", &op_desc_prelu, {&cpu_kernel_prelu, &cpu_kernel_prelu}};
+const VulkanKernel vk_kernel_prelu = vulkan_kernel<prelu_on_vulkan, 0x396, 60>();
+const Operator op_prelu = {
+    "PReLU", &op_desc_prelu, {&cpu_kernel_prelu, &cpu_kernel_prelu}, {}, {&vk_kernel_prelu, &vk_kernel_prelu}};
 
 Tensor relu(NetBuilder& b, Tensor x) { return b.add_layer(op_relu, {{x}})[0]; }
 Tensor relu6(NetBuilder& b, Tensor x) { return b.add_layer(op_relu6, {{x}})[0]; }

@@ -11,7 +11,8 @@
 #include "ops/frame/requantise.h"
 #include "ops/frame/saturating.h"
 #include "ops/frame/shape_rules.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/vulkan/quantised.h"
+#include "ops/frame/weighted.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -104,16 +105,18 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     require(in.shape() == out.shape() && layer.constants() > 0, tarn_bad_argument);
     const bool for_each_element = constant(layer.net, layer.layer, 0)->layout == TarnLayout::nchw;
     const bool has_bias = layer.constants() > (Act(activation) == Act::prelu ? 2u : 1u);
-    const auto operand = [&](uint32_t i) {
-        return for_each_element ? layer.tensor(i, in.shape()) : layer.vector(i, in.c);
+    const auto operand = [&](uint32_t i, DataType type) {
+        return for_each_element ? layer.tensor(i, in.shape(), type) : layer.vector(i, in.c, type);
     };
+    const DataType of_bias = is_quantised(layer.type) ? DataType::i32 : layer.type;
+    const VulkanTensor factors = operand(0, layer.type), bias = has_bias ? operand(1, of_bias) : layer.nothing(of_bias);
     const VulkanWords extents = {in.w, in.h, in.blocks(), in.plane()};
     layer.pass(state, {.shader = "scale",
                        .constants = activation,
-                       .bindings = {in.read(), out.written(), operand(0).constant(),
-                                    (has_bias ? operand(1) : layer.nothing()).constant(),
+                       .bindings = {in.read(), out.written(), factors.constant(), bias.constant(),
                                     layer.slopes(activation, out.c).constant()},
-                       .words = {extents, extents, in.n, in.d, for_each_element, has_bias},
+                       .words = {extents, extents, in.n, in.d, for_each_element, has_bias, quantisation_words(in, out),
+                                 factors.zero_point, factors.scale, bias.scale},
                        .global = out.texels(),
                        .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
 }
@@ -121,6 +124,9 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 void adapt_to_vulkan(Finishing& f) {
     const size_t slopes = Act(f.parameters<ScaleLayer>().activation) == Act::prelu;
     if (f.constants.size() - slopes == 1) add_zero_bias(f, f.constants[0].shape, f.constants[0].layout);
+    if (!is_quantised(f.in().type)) return;
+    for (const int32_t bias : f.constants[1].elements<int32_t>())     // too large for its steps
+        require(bias != INT32_MIN && bias != INT32_MAX, tarn_bad_argument);
 }
 
 #pragma pack(push, 1)
@@ -189,8 +195,8 @@ const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run
 const ClRecord cl_kernel_scale = cl_record<ClScaleState, 287>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_scale = vulkan_kernel<on_vulkan, 0x25d, 56>({adapt_to_vulkan});
 const Operator op_scale = {
-    "Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale},
-    {&cl_kernel_scale}, {&vk_kernel_scale}};
+    "Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale}, {&cl_kernel_scale},
+    {&vk_kernel_scale, &vk_kernel_scale}};
 
 Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
     const Shape whole = b.shape(x);
@@ -200,7 +206,7 @@ Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Float
     require(bias.empty() || bias.size() == factor.size(), tarn_bad_argument);
     std::vector<Constant> constants = {constant(Role::weights, factor)};
     if (!bias.empty()) constants.push_back(constant(Role::bias, bias));
-    if (act == Act::prelu) constants.push_back(by_channel(Role::like_data, slopes));
+    if (act == Act::prelu) constants.push_back(slopes_beside(b.record(x).type, slopes));
     const LayerDescription layer = {.inputs = {x}, .constants = constants, .finish = finish};
     return b.add<ScaleLayer>(op_scale, layer, [&](ScaleLayer& l) { l.activation = uint32_t(act); });
 }

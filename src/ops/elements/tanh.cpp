@@ -1,6 +1,7 @@
 // The hyperbolic tangent.
 #include "ops/elements/curve.h"
 #include "ops/elements/elements.h"
+#include "ops/elements/map_vulkan.h"
 #include "ops/frame/exponential.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
@@ -14,12 +15,18 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    map_on_vulkan(layer, state, {.shader = "tanh", .words = map_extents(layer.out())});
+}
+
 double exact(double x) { return std::tanh(x); }
 }
 
 const TarnOpTypeDescriptor op_desc_tanh = op_type<CurveLayer, 0x126>(43, copy_four);
 const TarnKernelRecord cpu_kernel_tanh = cpu_kernel<KernelState<9>, 0x268>(run);
-const Operator op_tanh = {"TanH", &op_desc_tanh, {&cpu_kernel_tanh, &cpu_kernel_tanh}};
+const VulkanKernel vk_kernel_tanh = vulkan_kernel<on_vulkan, 0x395, 56>();
+const Operator op_tanh = {
+    "TanH", &op_desc_tanh, {&cpu_kernel_tanh, &cpu_kernel_tanh}, {}, {&vk_kernel_tanh, &vk_kernel_tanh}};
 
 Tensor tanh(NetBuilder& b, Tensor x) { return b.add_layer(op_tanh, {.inputs = {x}, .finish = write_table<exact>})[0]; }
 }

@@ -37,7 +37,8 @@ void store_constants(TarnNet* net, uint32_t layer, std::vector<Constant>& consta
     float weight_scale = input_count(net, layer) > 1 ? input(net, layer, 1).scale : 1;
     for (Constant& constant : constants)
         if (constant.role == Role::weights && whole) {
-            constant.store_as(data.type, quantisation(range_of(constant.elements<float>()), data.type));
+            if (constant.type == DataType::f32)           // else the description has chosen a narrower type
+                constant.store_as(data.type, quantisation(range_of(constant.elements<float>()), data.type));
             if (!constant.bytes.empty()) weight_scale = constant.quantisation.scale;
         } else if (constant.role == Role::bias && whole) {
             constant.store_as(DataType::i32, {data.scale * weight_scale, 0});

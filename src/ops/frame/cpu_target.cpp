@@ -26,17 +26,19 @@ void choose(const Finishing& f) {
     require(layer.state != 0, no_memory);
 }
 
+void plan_tensor(TarnNet* net, uint32_t place) {
+    TarnTensor& tensor = tensor_at(net, place);
+    const uint64_t size = storage_bytes(tensor);
+    require(size <= INT32_MAX, no_memory);
+    tensor.slot = cpu_plan_block(net, uint32_t(size));
+    require(tensor.slot != 0, no_memory);
+    tensor.planned_size = uint32_t(size);
+}
+
 void plan_workspace(TarnNet* net) {
+    if (net->workspace_tensor) plan_tensor(net, net->workspace_tensor);       // and it is never released
     each_lifetime(
-        net,
-        [&](uint32_t tensor) {
-            const uint64_t size = storage_bytes(*at<TarnTensor>(net, tensor));
-            require(size <= INT32_MAX, no_memory);
-            const uint32_t block = cpu_plan_block(net, uint32_t(size));
-            require(block, no_memory);
-            at<TarnTensor>(net, tensor)->slot = block;
-            at<TarnTensor>(net, tensor)->planned_size = uint32_t(size);
-        },
+        net, [&](uint32_t tensor) { plan_tensor(net, tensor); },
         [&](uint32_t layer) {
             const uint32_t state = at<TarnLayer>(net, layer)->state;
             const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);

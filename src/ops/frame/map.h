@@ -40,5 +40,4 @@ constexpr Demands map_demands(TarnStatus other_type = tarn_unsupported, DataType
     return {.same_shape = true, .takes_depth = true, .output = output, .other_type = other_type};
 }
 
-template <class T> constexpr bool is_byte = std::is_same_v<T, uint8_t>;
 }

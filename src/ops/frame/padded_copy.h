@@ -3,9 +3,23 @@
 //     TarnPadArgs args = {.src = x, .channels = 3, ...};
 //     int status = deconv_pad_input_f32(&args);
 #pragma once
+#include <cstddef>
 #include <cstdint>
 
+#include "ops/frame/border_mode.h"
+
 namespace ops {
+template <class T> struct StridedPlanes {
+    T* data;
+    int height, width;
+    ptrdiff_t row, plane;                     // elements to the next
+};
+
+// Floats, halves or bytes. The source comes to lie at (top, left); the rest of the destination's planes is border.
+template <class T>
+void copy_with_border(StridedPlanes<const T> from, StridedPlanes<T> to, ptrdiff_t channels, int top, int left,
+                      BorderMode mode, T value);
+
 // Rows of both sides are dense.
 struct TarnPadArgs {
     const float* src;
@@ -21,4 +35,18 @@ struct TarnPadArgs {
 // 0: done, also when there are no pads and nothing is copied; 100: no source or destination; 2: a pad below 0, or
 // another mode.
 int deconv_pad_input_f32(const TarnPadArgs* args);
+
+// Planes of both sides follow one another without gaps.
+struct TarnPadArgsU8 {
+    const uint8_t* src;
+    int32_t channels, height, width, src_row;
+    uint8_t* dst;
+    int32_t dst_channels, dst_height, dst_width, dst_row;
+    int32_t pad_top, pad_left;
+    uint8_t border_value;
+    uint32_t mode;                            // as above; any other writes nothing
+};
+
+// 0: done, also when both have the same size and nothing is copied; −1: their channels differ.
+int deconv_pad_input_u8(const TarnPadArgsU8* args);
 }

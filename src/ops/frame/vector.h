@@ -69,27 +69,32 @@ template <int first, class V> inline V every_other(const V& a, const V& b) {
 }
 
 // Two vectors' worth of samples: those at even places, and those at odd ones.
-inline std::pair<Vector<float>, Vector<float>> load_pairs(const float* from) {
+template <class T> inline std::pair<Vector<T>, Vector<T>> load_pairs(const T* from) {
 #ifdef __AVX__      // which shuffles quickly only within the halves of a register, so the halves are sorted as they come
-    const __m256 a = _mm256_loadu2_m128(from + 8, from), b = _mm256_loadu2_m128(from + 12, from + 4);
-    return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
-#else
-    const Vector<float> a = load(from), b = load(from + lanes<float>);
-    return {every_other<0>(a, b), every_other<1>(a, b)};
+    if constexpr (std::is_same_v<T, float>) {
+        const __m256 a = _mm256_loadu2_m128(from + 8, from), b = _mm256_loadu2_m128(from + 12, from + 4);
+        return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
+    }
 #endif
+    const Vector<T> a = load(from), b = load(from + lanes<T>);
+    return {every_other<0>(a, b), every_other<1>(a, b)};
 }
 
 inline Vector<float> splat(float x) {
-    Vector<float> v;
-    for (int i = 0; i < lanes<float>; ++i) v[i] = x;
-    return v;
+#ifdef __AVX__
+    return _mm256_set1_ps(x);
+#else
+    return vdupq_n_f32(x);
+#endif
 }
 
 // a · b + c. The build keeps a multiplication and an addition apart; only this one function joins them.
 inline Vector<float> fused_add(const Vector<float>& a, const Vector<float>& b, const Vector<float>& c) {
-    Vector<float> v;
-    for (int i = 0; i < lanes<float>; ++i) v[i] = __builtin_fmaf(a[i], b[i], c[i]);
-    return v;
+#ifdef __AVX__
+    return _mm256_fmadd_ps(a, b, c);
+#else
+    return vfmaq_f32(c, a, b);
+#endif
 }
 
 // Holds a value in its register. On x86 the compiler would rather read it from memory again for each use.

@@ -44,6 +44,7 @@ template <> inline constexpr DataType type_of<Half> = DataType::f16;
 template <> inline constexpr DataType type_of<uint8_t> = DataType::u8;
 template <> inline constexpr DataType type_of<uint16_t> = DataType::i16;
 template <> inline constexpr DataType type_of<int32_t> = DataType::i32;
+template <class T> constexpr bool is_byte = type_of<T> == DataType::u8;
 
 // Has no data when the tensor holds another type.
 template <class T> struct ViewOf : TensorView {

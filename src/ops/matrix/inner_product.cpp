@@ -5,10 +5,14 @@
 #include "ops/frame/activation.h"
 #include "ops/frame/byte_finish.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
+#include "ops/matrix/inner_product_layer.h"
 #include "ops/matrix/matrix.h"
 #include "ops/matrix/product.h"
 #include "ops/operators.h"
@@ -16,24 +20,12 @@
 namespace ops {
 namespace {
 #pragma pack(push, 1)
-struct InnerProductLayer {
-    TarnLayer head;
-    int32_t multiplier = 0, shift = 0;        // 8-bit data
-    int32_t num_output = 1;                   // of a row
-    uint32_t has_bias = 0;
-    uint32_t reserved = 1;
-    int32_t out_c = 1, out_h = 1, out_w = 1;   // of a whole item
-    uint32_t activation = 0;                  // Act
-    int32_t row_width = 0;                    // an input of this width is taken row by row
-    uint32_t reserved2[6] = {};
-};
 struct State {
     Word tag;
     uint32_t scratch, scratch_size;
     uint32_t reserved[6];
 };
 #pragma pack(pop)
-static_assert(sizeof(InnerProductLayer) == 96 && offsetof(InnerProductLayer, activation) == 64);
 static_assert(sizeof(State) == 36);
 
 int shape(InnerProductLayer& l, const Dims& in, TarnTensor& out) {
@@ -177,12 +169,70 @@ void finish(Finishing& f) {
     l.shift = shift_for({factor});
     l.multiplier = multiplier(factor, l.shift);
 }
+
+enum class Over : uint32_t { item, channels, row };
+
+#pragma pack(push, 1)
+struct ClInnerProductState : ClOneKernel {
+    Over over;
+    ClActivation activation;
+    uint8_t reserved[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClInnerProductState) == 212);
+
+void bind_product(const ClLayer& l, const ClPass& pass, Over over, const ClActivation& activation) {
+    constexpr int32_t largest_group = 64;
+    const ClTensor in = l.in(), out = l.out();
+    const bool whole = over == Over::item, by_rows = over == Over::row;
+    const Shape fitting = {in.n, by_rows ? in.c : out.c, whole ? out.h : in.h, whole || by_rows ? out.w : in.w};
+    require(in.d == 1 && out.shape() == fitting && l.head.constants.count > 0, tarn_bad_argument);
+    const int32_t terms = whole ? in.c * in.h * in.w : by_rows ? in.w : in.c;
+    const int32_t outputs = whole ? out.c * out.h * out.w : by_rows ? out.w : out.c;
+    const int32_t runs = constant(l.net, l.offset, 0)->dims[dim_c];       // of an output's weights, without gaps
+    require(runs > 0 && terms % runs == 0, tarn_bad_argument);
+
+    const ClTensor weights = l.weights(0, outputs, runs, terms / runs), bias = l.vector(1, outputs);
+    const ClTensor slopes = l.slopes(2, out.c, activation.code);
+    const Int16 sizes = {in.w, in.h, in.c, in.pitch, in.plane, out.c, out.pitch, out.plane, weights.pitch,
+                         weights.plane, bias.pitch, bias.plane, slopes.pitch, slopes.plane, int32_t(activation.code)};
+    if (!whole) return pass.bind(out, {in, out, weights, bias, slopes, +activation.bound, sizes});
+    const int32_t group = pass.group_for(int64_t{(in.w + 3) / 4 * 4} * in.h * in.c, 1, largest_group);
+    pass.bind({.h = outputs, .w = group, .d = out.n},
+              {in, out, weights, bias, slopes, +activation.bound, sizes, Int2{out.w, out.h}});
+}
+
+void on_opencl(ClLayer& l) {
+    constexpr const char* names[] = {"inner_product_axis_chw", "inner_product_axis_c", "inner_product_axis_w"};
+    ClInnerProductState& state = l.state<ClInnerProductState>();
+    if (const ClPass pass = l.pass(state.kernel, state.over <= Over::row ? names[size_t(state.over)] : ""))
+        bind_product(l, pass, state.over, state.activation);
+    l.convert_constants();
+}
+
+void describe_for_opencl(Finishing& f) {
+    const InnerProductLayer& l = f.parameters<InnerProductLayer>();
+    ClInnerProductState& state = f.state<ClInnerProductState>();
+    const Shape in = shape_of(f.in()), out = shape_of(f.out());
+    const bool single_samples = std::max({in.h, in.w, out.h, out.w}) == 1;
+    state.over = in.w == l.row_width ? Over::row : single_samples ? Over::channels : Over::item;
+    state.activation = ClActivation::of(l.activation);
+    if (!l.has_bias) {
+        Constant zeros = by_channel(Role::bias, std::vector<float>(size_t(l.num_output)));
+        zeros.store_as(f.out().type);
+        f.constants.insert(f.constants.begin() + 1, std::move(zeros));
+    }
+    store_vector(f, 1, true);
+    store_vector(f, 2, Act(l.activation) == Act::prelu);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_innerproduct = op_type<InnerProductLayer, 0x3>(5, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_innerproduct = cpu_kernel<State, 0x85>(run, scratch);
+const ClRecord cl_kernel_innerproduct = cl_record<ClInnerProductState, 127>(on_opencl, describe_for_opencl);
 const Operator op_inner_product = {
-    "InnerProduct", &op_desc_innerproduct, {&cpu_kernel_innerproduct, &cpu_kernel_innerproduct}};
+    "InnerProduct", &op_desc_innerproduct, {&cpu_kernel_innerproduct, &cpu_kernel_innerproduct},
+    {&cl_kernel_innerproduct}, {&vk_kernel_innerproduct, &vk_kernel_innerproduct_quant}};
 
 Tensor inner_product(NetBuilder& b, Tensor x, const InnerProductOptions& o, Floats weights, Floats bias) {
     const Shape in = b.shape(x);
@@ -192,9 +242,8 @@ Tensor inner_product(NetBuilder& b, Tensor x, const InnerProductOptions& o, Floa
             (bias.empty() || bias.size() == outputs) && plane > 0 && outputs % size_t(plane) == 0,
             tarn_bad_argument);
     LayerDescription layer = {.inputs = {x}, .finish = finish};
-    layer.constants.push_back({Role::weights, weights, {int32_t(outputs), int32_t(depth)}});
-    if (!bias.empty()) layer.constants.push_back(by_channel(Role::bias, bias));
-    if (o.act == Act::prelu) layer.constants.push_back(by_channel(Role::like_data, o.slopes));
+    layer.constants = weighted_constants(b.record(x).type, {Role::weights, weights, {int32_t(outputs), int32_t(depth)}},
+                                         bias, o.act, o.slopes);
     return b.add<InnerProductLayer>(op_inner_product, layer, [&](InnerProductLayer& l) {
         l.num_output = int32_t(outputs);
         l.has_bias = !bias.empty();

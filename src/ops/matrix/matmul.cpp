@@ -2,28 +2,19 @@
 #include "common/check.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
+#include "ops/matrix/matmul_layer.h"
 #include "ops/matrix/matrix.h"
 #include "ops/matrix/product.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-enum class Operands : uint32_t { inputs, constant_a, constant_b };    // a single one of `inputs` stands for both
-
-#pragma pack(push, 1)
-struct MatMulLayer {
-    TarnLayer head;
-    uint32_t activation = 0;                  // Act
-    Operands operands = Operands::inputs;
-    int32_t extent = 0;                       // rows of a constant A, columns of a constant B
-    uint32_t reserved[5] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(MatMulLayer) == 64);
-
 int shape_of_inputs(const Dims& a, const Dims& b, TarnTensor& out) {
     const bool channels_are_rows = a.w == 1 && b.w == 1 && a.h == b.c;        // both are matrices of C x H
     if (channels_are_rows) return set_shape(out, a.n, 1, a.c, b.h);
@@ -50,15 +41,7 @@ struct Matrices {
     TensorView a, b, out;
 
     Product product() const { return {a.shape.h, a.shape.w, b.shape.w}; }
-    // An operand's single item, or channel, serves all.
-    bool fit() const {
-        const auto spread = [&](Dimension axis) {
-            const auto [fewer, more] = std::minmax({a.shape[axis], b.shape[axis]});
-            return out.shape[axis] == more && (fewer == more || fewer == 1);
-        };
-        return a.shape.w == b.shape.h && out.shape.h == a.shape.h && out.shape.w == b.shape.w && spread(dim_n) &&
-               spread(dim_c);
-    }
+    bool fit() const { return multiplies_to(a.shape, b.shape, out.shape); }
     // Of floats: A without its gaps, and for halves B and the result.
     ptrdiff_t room_for(const TensorView& matrix) const {
         return &matrix == &a || out.type == DataType::f16 ? times(matrix.shape.h, matrix.shape.w) : 0;
@@ -126,18 +109,57 @@ Constant constant_of(const ConstantMatrix& matrix) {
 }
 
 Tensor describe(NetBuilder& b, LayerDescription layer, Operands operands, int extent, const MatMulOptions& o) {
-    if (o.act == Act::prelu) layer.constants.push_back(by_channel(Role::like_data, o.slopes));
+    if (o.act == Act::prelu) layer.constants.push_back(slopes_beside(b.record(layer.inputs[0]).type, o.slopes));
     return b.add<MatMulLayer>(op_matmul, std::move(layer), [&](MatMulLayer& l) {
         l.activation = uint32_t(o.act);
         l.operands = operands;
         l.extent = extent;
     });
 }
+
+#pragma pack(push, 1)
+struct ClMatMulState : ClOneKernel {
+    uint8_t reserved[192];
+    uint32_t variant;                         // only 0 has a kernel
+    ClActivation activation;
+    uint8_t reserved2[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClMatMulState) == 404);
+
+// Rows lie along W here: the forms that have them along the channels don't fit.
+void on_opencl(ClLayer& l) {
+    const Operands operands = l.parameters<MatMulLayer>().operands;
+    ClMatMulState& state = l.state<ClMatMulState>();
+    require(operands <= Operands::constant_b, tarn_bad_argument);
+    if (const ClPass pass = l.pass(state.kernel, state.variant ? "" : "matmul_axis_w")) {
+        const ClTensor a = operands == Operands::constant_a ? l.stored_tensor(0) : l.in();
+        const ClTensor b = operands == Operands::constant_b ? l.stored_tensor(0) : l.in(l.head.inputs.count - 1);
+        const ClTensor out = l.out_like({std::max(a.n, b.n), std::max(a.c, b.c), a.h, b.w, a.d});
+        const auto spreads = [](int32_t one, int32_t other) { return one == other || one == 1 || other == 1; };
+        require(a.w == b.h && a.d == b.d && spreads(a.n, b.n) && spreads(a.c, b.c), tarn_bad_argument);
+        const ClTensor slopes = l.slopes(operands == Operands::inputs ? 0 : 1, out.c, state.activation.code);
+        pass.bind(out, {a, out, b, slopes, +state.activation.bound,
+                        Int16{a.w, a.pitch, a.plane, out.d, out.c, out.pitch, out.plane, b.pitch, b.plane, slopes.pitch,
+                              slopes.plane, int32_t(state.activation.code), a.n, a.c, b.n, b.c}});
+    }
+    l.convert_constants();
+}
+
+void describe_for_opencl(Finishing& f) {
+    const MatMulLayer& l = f.parameters<MatMulLayer>();
+    const bool has_matrix = l.operands != Operands::inputs;
+    if (has_matrix) f.constants[0].layout = TarnLayout::nchw;
+    store_vector(f, has_matrix, Act(l.activation) == Act::prelu);
+    f.state<ClMatMulState>().activation = ClActivation::of(l.activation);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_matmul = op_type<MatMulLayer, 0x2da>(102, with_tensors<{1, 2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<State, 0x338>(run, scratch);
-const Operator op_matmul = {"MatMul", &op_desc_matmul, {&cpu_kernel_matmul}};
+const ClRecord cl_kernel_matmul = cl_record<ClMatMulState, 734>(on_opencl, describe_for_opencl);
+const Operator op_matmul = {
+    "MatMul", &op_desc_matmul, {&cpu_kernel_matmul}, {&cl_kernel_matmul}, {&vk_kernel_matmul, &vk_kernel_matmul}};
 
 Tensor matmul(NetBuilder& b, Tensor left, Tensor right, const MatMulOptions& options) {
     return describe(b, {{left, right}}, Operands::inputs, 0, options);

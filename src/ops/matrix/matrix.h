@@ -31,4 +31,10 @@ struct ConstantMatrix {
 Tensor matmul(NetBuilder& b, Tensor left, Tensor right, const MatMulOptions& options = {});
 Tensor matmul(NetBuilder& b, const ConstantMatrix& left, Tensor right, const MatMulOptions& options = {});
 Tensor matmul(NetBuilder& b, Tensor left, const ConstantMatrix& right, const MatMulOptions& options = {});
+
+// Of each plane. On OpenCL it has to fit a work group: 16 × 16 does on most GPUs.
+Tensor inverse(NetBuilder& b, Tensor x);
+
+// The input is {N, 1, times, inputs}. For U units there are 4 · U biases, and as many rows of each kind of weights.
+Tensor lstm(NetBuilder& b, Tensor x, Floats input_weights, Floats output_weights, Floats bias);
 }

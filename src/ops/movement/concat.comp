@@ -1,9 +1,11 @@
 // Copies one item of a source to its place in the output. An invocation writes one texel of the output. Where that
 // place begins inside a block of channels, the lanes before it keep what earlier sources have written.
 // shader concat: f32 f16
+// shader concat_quant: u8 u16
 #version 450
 #extension GL_GOOGLE_include_directive : require
 #include "ops/frame/vulkan/storage.glsl"
+#include "ops/frame/vulkan/quantised.glsl"
 
 layout(constant_id = 4) const int activation = 0;
 layout(push_constant) uniform Words {
@@ -11,14 +13,13 @@ layout(push_constant) uniform Words {
     int w, h, d, blocks, plane;
     int first_in_block;
     int first_channel;                                    // counted through the whole blocks of all items
-    int in_zero_point, zero_point;
-    float in_scale, scale;
+    QUANTISATION;
     int in_channels, left, top, front;                    // the last three: the place along other axes
 };
 INPUT(0, source)
 WRITTEN_INPUT(1, so_far)
 OUTPUT(2, store)
-INPUT(3, slopes)
+REAL_INPUT(3, slopes)
 #include "ops/frame/vulkan/activation.glsl"
 
 void main() {
@@ -37,7 +38,9 @@ void main() {
 
     const int out_block = first_channel / 4 + block;
     const ivec3 to = ivec3(at.x + left, at.y + top, out_block * d + front + z);
-    value = activated(activation, value, out_block % blocks);
+    if (activation == 0) value = REQUANTISED(value);
+    else value = stored(activated(activation, real(value, in_zero_point, in_scale), out_block % blocks), zero_point,
+                        scale);
     if (block == 0 && shift > 0) value = mix(value, so_far(to, ivec2(w, h)), used_lanes(0, shift));
     store(to, ivec2(w, h), value);
 }

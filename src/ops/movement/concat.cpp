@@ -102,8 +102,8 @@ void finish(Finishing& f) {
 const TarnOpTypeDescriptor op_desc_concat = op_type<ConcatLayer, 0x1f>(9, shape);
 const TarnKernelRecord cpu_kernel_concat = cpu_kernel<KernelState<9>, 0x70>(run);
 const Operator op_concat = {
-    "Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat},
-    {&cl_kernel_concat}, {&vk_kernel_concat}};
+    "Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat}, {&cl_kernel_concat},
+    {&vk_kernel_concat, &vk_kernel_concat_quant}};
 
 Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
     std::vector<Constant> constants;

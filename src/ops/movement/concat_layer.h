@@ -24,5 +24,5 @@ int joined_axis(TarnNet* net, uint32_t layer);
 bool appends_constant(TarnNet* net, uint32_t layer);
 
 extern const struct ClRecord cl_kernel_concat;
-extern const struct VulkanKernel vk_kernel_concat;
+extern const struct VulkanKernel vk_kernel_concat, vk_kernel_concat_quant;
 }

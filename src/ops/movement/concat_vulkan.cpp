@@ -1,6 +1,6 @@
 // Concat on Vulkan: a pass for each item of each source, each with a pipeline of its own.
 #include "ops/frame/target.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/vulkan/quantised.h"
 #include "ops/movement/concat_layer.h"
 
 namespace ops {
@@ -52,14 +52,13 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
 
             const uint32_t channel = item * out.blocks() * vk_lanes + uint32_t(place.c), shift = channel % vk_lanes;
             layer.pass(*pipeline++, state.locals[i],
-                       {.shader = "concat",
+                       {.shader = shader_for(layer, "concat"),
                         .constants = {l.axis, l.activation},
                         .bindings = {is_input ? from.read() : from.constant(), out.written(), out.written(),
                                      slopes.constant()},
                         .words = {from.w, from.h, from.d, vk_blocks(from.c + (is_input ? shift : 0)), from.plane(),
                                   out.w, out.h, out.d, out.blocks(), out.plane(), from.blocks() * (item % from.n),
-                                  channel, from.zero_point, out.zero_point, from.scale, out.scale, from.c, place.w,
-                                  place.h, place.d},
+                                  channel, quantisation_words(from, out), from.c, place.w, place.h, place.d},
                         .global = {out.w, out.h, out.d * vk_blocks(shift + out.c)},
                         .local = fitted_to_the_shape});
             place[axis] += wanted[axis];
@@ -74,4 +73,5 @@ void adapt(Finishing& f) {
 }
 
 constexpr VulkanKernel vk_kernel_concat = vulkan_kernel<on_vulkan, 0x25b, sizeof(State)>({adapt});
+constexpr VulkanKernel vk_kernel_concat_quant = vulkan_kernel<on_vulkan, 0x427, sizeof(State)>({adapt});
 }

@@ -6,6 +6,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -54,11 +55,33 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const CropLayer& l = layer.parameters<CropLayer>();
+    VulkanTensor in = layer.in(), out = layer.out();
+    const int top = std::clamp(+l.top, 0, in.shape().h), left = std::max(+l.left, 0);
+    require(in.d == 1 && out.d == 1, tarn_unsupported);
+    require(left < in.shape().w && in.n == out.n && in.c == out.c, tarn_bad_argument);
+    const TarnLayout layout = input(layer.net, layer.layer).layout;
+    const bool has_chroma = layout != TarnLayout::nchw;
+    if (has_chroma) {
+        require(is_semi_planar(layout) && l.height % 2 == 0 && l.width % 2 == 0, tarn_bad_argument);
+        require(in.c == 2 && in.h > 1 && in.w > 1, tarn_bad_argument);
+        in.c = out.c = 3;                     // lanes
+    }
+    const VulkanMove move = {.shader = "crop",
+                             .constants = has_chroma,
+                             .words = {in.shape_block(in.slices()), out.shape_block(out.slices()), left, top, 0},
+                             .local = by_eight_channels(out)};
+    layer.pass(state, move_pass(in, out, move));
+}
 }
 
 const TarnOpTypeDescriptor op_desc_crop = op_type<CropLayer, 0x271>(69, with_tensors<{1, 3}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_crop = cpu_kernel<KernelState<9>, 0x284>(run);
-const Operator op_crop = {"Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}};
+const VulkanKernel vk_kernel_crop = vulkan_kernel<on_vulkan, 0x3af, 56>();
+const Operator op_crop = {
+    "Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}, {}, {&vk_kernel_crop, &vk_kernel_crop}};
 
 Tensor crop(NetBuilder& b, Tensor x, CropWindow window) {
     const LayerDescription layer = {.inputs = {x}, .format = {.layout = b.record(x).layout}, .passes_range = true};

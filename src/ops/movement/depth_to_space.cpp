@@ -2,8 +2,8 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
-#include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -49,12 +49,11 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(DepthOrder(l.order) <= DepthOrder::channels_first && in.d == 1 && out.d == 1, tarn_unsupported);
     require(l.block > 0, tarn_bad_argument);
-    layer.pass(state, {.shader = "depth_to_space",
+    VulkanMove move = {.shader = shader_for(layer, "depth_to_space"),
                        .constants = {l.block, l.order},
-                       .bindings = {in.read(), out.written()},
-                       .words = {in.w, in.h, in.blocks(), out.w, out.h, out.blocks(), out.c, out.n},
-                       .global = out.texels(),
-                       .local = fitted_to_the_shape});
+                       .words = {in.w, in.h, in.blocks(), out.w, out.h, out.c}};
+    if (!is_quantised(layer.type)) move.words = both_extents(in, out), move.local = fitted_to_the_shape;
+    move_on_vulkan(layer, state, move);
 }
 
 void on_opencl(ClLayer& l) {
@@ -73,9 +72,10 @@ const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0
 const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x1cb>(run);
 const ClRecord cl_kernel_depth_to_space = cl_record<ClState<204>, 277>(on_opencl);
 const VulkanKernel vk_kernel_depth_to_space = vulkan_kernel<on_vulkan, 0x39c, 56>();
+const VulkanKernel vk_kernel_depth_to_space_quant = vulkan_kernel<on_vulkan, 0x426, 56>();
 const Operator op_depth_to_space = {
-    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space},
-    {&cl_kernel_depth_to_space}, {&vk_kernel_depth_to_space}};
+    "DepthToSpace", &op_desc_depth_to_space, {&cpu_kernel_depth_to_space}, {&cl_kernel_depth_to_space},
+    {&vk_kernel_depth_to_space, &vk_kernel_depth_to_space_quant}};
 
 Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order) {
     return b.add<DepthToSpaceLayer>(op_depth_to_space, {.inputs = {x}, .passes_range = true}, [&](DepthToSpaceLayer& l) {

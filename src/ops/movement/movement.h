@@ -42,6 +42,7 @@ struct PadOptions {
     float value = 0;
 };
 Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& options);
+Tensor pad(NetBuilder& b, Tensor x, const PadOptions& options);        // of GPUs, and not along D
 
 // Indices are int32: one for each output, or a list with one for each place along the axis.
 enum class IndexForm : uint32_t { tensor, list };

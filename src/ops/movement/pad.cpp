@@ -1,8 +1,10 @@
 // Pad: puts a border around a tensor. Of the two operators, one knows D too. Negative amounts cut.
+#include "common/check.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -55,22 +57,48 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
-}
 
-const TarnOpTypeDescriptor op_desc_pad = op_type<PadLayer, 0x26a>(68, one_to_one<shape>);
-const Operator op_pad = {"Pad", &op_desc_pad};
-
-const TarnOpTypeDescriptor op_desc_type26 = op_type<Pad3dLayer, 0x88>(26, one_to_one<shape3d>);
-const TarnKernelRecord cpu_kernel_type26 = cpu_kernel<KernelState<9>, 0x442>(run);
-const Operator op_pad3d = {"Pad3D", &op_desc_type26, {&cpu_kernel_type26}};
-
-Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& o) {
-    return b.add<Pad3dLayer>(op_pad3d, {.inputs = {x}, .passes_range = true}, [&](Pad3dLayer& l) {
+template <class Layer> Tensor describe(NetBuilder& b, const Operator& op, Tensor x, const PadOptions& o) {
+    return b.add<Layer>(op, {.inputs = {x}, .passes_range = true}, [&](Layer& l) {
         l.mode = uint32_t(o.mode);
         l.value = o.value;
         l.top = o.pad.top, l.bottom = o.pad.bottom;
         l.left = o.pad.left, l.right = o.pad.right;
-        l.front = o.front, l.back = o.back;
+        if constexpr (requires { l.front; }) l.front = o.front, l.back = o.back;
+        else require(!o.front && !o.back, tarn_bad_argument);
     });
 }
+
+// An unknown mode gives zeros here too.
+template <class Layer> void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const Layer l = layer.parameters<Layer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(!l.before_n && !l.after_n && !l.before_c && !l.after_c, tarn_bad_argument);
+    int32_t front = 0;
+    if constexpr (requires { l.front; }) front = l.front;
+    else require(in.d == out.d, tarn_bad_argument);
+    constexpr int32_t farthest = INT32_MAX / 2;           // the shader's places don't overflow
+    for (const int32_t before : {l.left, l.top, front})
+        require(before > -farthest && before < farthest, tarn_bad_argument);
+    const bool known = BorderMode(l.mode) <= BorderMode::replicate;
+    move_on_vulkan(layer, state,
+                   {.shader = "pad",
+                    .constants = known ? BorderMode(l.mode) : BorderMode::constant,
+                    .words = {both_extents(in, out), l.left, l.top, known ? l.value : 0.0f, front},
+                    .local = by_eight_channels(out)});
+}
+}
+
+const TarnOpTypeDescriptor op_desc_pad = op_type<PadLayer, 0x26a>(68, one_to_one<shape>);
+const VulkanKernel vk_kernel_pad = vulkan_kernel<on_vulkan<PadLayer>, 0x3b0, 56>();
+const Operator op_pad = {"Pad", &op_desc_pad, {}, {}, {&vk_kernel_pad, &vk_kernel_pad}};
+
+const TarnOpTypeDescriptor op_desc_type26 = op_type<Pad3dLayer, 0x88>(26, one_to_one<shape3d>);
+const TarnKernelRecord cpu_kernel_type26 = cpu_kernel<KernelState<9>, 0x442>(run);
+const VulkanKernel vk_kernel_pad_type26 = vulkan_kernel<on_vulkan<Pad3dLayer>, 0x3b7, 56>();
+const Operator op_pad3d = {
+    "Pad3D", &op_desc_type26, {&cpu_kernel_type26}, {}, {&vk_kernel_pad_type26, &vk_kernel_pad_type26}};
+
+Tensor pad(NetBuilder& b, Tensor x, const PadOptions& o) { return describe<PadLayer>(b, op_pad, x, o); }
+Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& o) { return describe<Pad3dLayer>(b, op_pad3d, x, o); }
 }

@@ -3,6 +3,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -58,11 +59,40 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return copy_exactly(in.permuted(order_on_cpu(l)), out);
     });
 }
+
+std::array<uint32_t, dimensions> order_on_gpus(const PermuteLayer& l) {
+    const std::array completed = order_on_cpu(l);
+    std::array<uint32_t, dimensions> order = {};
+    for (size_t k = 0; k < 4; ++k) order[k] = l.axes == 4 ? +l.order[k] : uint32_t(completed[k]);
+    return order;
+}
+
+#pragma pack(push, 1)
+struct VulkanPermuteState {
+    Word tag;
+    VulkanPipeline pipeline;
+    uint32_t order;
+    TarnVkSize local;
+
+    void list(VulkanHandles each) { each(pipeline); }
+};
+#pragma pack(pop)
+
+void on_vulkan(const VulkanLayer& layer, VulkanPermuteState& state) {
+    const VulkanTensor in = layer.in(), out = layer.out();
+    state.order = order_word(layer, order_on_gpus(layer.parameters<PermuteLayer>()), 4);
+    const VulkanMove move = {
+        .shader = "permute", .words = {both_extents(in, out), +state.order}, .local = by_eight_channels(out)};
+    layer.pass(state.pipeline, state.local, move_pass(in, out, move));
+}
 }
 
 const TarnOpTypeDescriptor op_desc_permute = op_type<PermuteLayer, 0x1d>(7, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_permute = cpu_kernel<KernelState<1>, 0xfd>(run);
-const Operator op_permute = {"Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}};
+const VulkanKernel vk_kernel_permute = vulkan_kernel<on_vulkan, 0x3b6, 60>();
+const Operator op_permute = {
+    "Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}, {},
+    {&vk_kernel_permute, &vk_kernel_permute}};
 
 Tensor permute(NetBuilder& b, Tensor x, const std::array<Dimension, 4>& order) {
     return b.add<PermuteLayer>(op_permute, {.inputs = {x}, .passes_range = true}, [&](PermuteLayer& l) {

@@ -6,6 +6,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -104,13 +105,28 @@ Tensor describe(NetBuilder& b, Tensor x, const Targets& targets, int32_t target_
     });
     return b.fix(y, {.layout = b.shape(y).d > 1 ? TarnLayout::ncdhw : TarnLayout::nchw});
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.shape().elements() == out.shape().elements(), tarn_bad_argument);
+    VulkanMove move = {.shader = shader_for(layer, "reshape"),
+                       .constants = layer.parameters<ReshapeLayer>().order == TarnLayout::nhwc,
+                       .words = both_extents(in, out),
+                       .local = by_eight_channels(out)};
+    const auto ranked = [](const VulkanTensor& t) { return VulkanWords{t.d < 2 ? 3 : 4, t.w, t.h, t.d, t.c}; };
+    if (is_quantised(layer.type)) move.words = {ranked(in), ranked(out)}, move.local = fitted_to_the_shape;
+    move_on_vulkan(layer, state, move);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_reshape = op_type<ReshapeLayer, 0x25>(10, one_to_one<shape>, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_reshape = cpu_kernel<KernelState<2>, 0xfe>(run);
 const TarnKernelRecord cpu_kernel_reshape_5d = cpu_kernel<KernelState<2>, 0x365>(run_5d);
+const VulkanKernel vk_kernel_reshape = vulkan_kernel<on_vulkan, 0x3b5, 56>();
+const VulkanKernel vk_kernel_reshape_quant = vulkan_kernel<on_vulkan, 0x421, 88>();
 const Operator op_reshape = {
-    "Reshape", &op_desc_reshape, {&cpu_kernel_reshape, &cpu_kernel_reshape, &cpu_kernel_reshape_5d}};
+    "Reshape", &op_desc_reshape, {&cpu_kernel_reshape, &cpu_kernel_reshape, &cpu_kernel_reshape_5d}, {},
+    {&vk_kernel_reshape, &vk_kernel_reshape_quant}};
 
 Tensor reshape(NetBuilder& b, Tensor x, Shape target, ElementOrder order) {
     using enum TarnLayout;

@@ -2,8 +2,8 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
-#include "ops/frame/vulkan/kernel.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -35,10 +35,8 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.d == 1, tarn_unsupported);
     require(in.shape() == out.shape() && groups > 0 && in.shape().c % groups == 0, tarn_bad_argument);
-    layer.pass(state, {.shader = "shufflechannel",
-                       .bindings = {in.read(), out.written()},
-                       .words = {in.w, in.h, in.c, out.w, out.h, out.blocks(), groups, out.n},
-                       .global = out.texels()});
+    move_on_vulkan(layer, state,
+                   {.shader = "shufflechannel", .words = {in.w, in.h, in.c, out.w, out.h, out.blocks(), groups}});
 }
 
 void on_opencl(ClLayer& l) {
@@ -61,7 +59,7 @@ const ClRecord cl_kernel_shufflechannel = cl_record<ClState<204>, 288>(on_opencl
 const VulkanKernel vk_kernel_shufflechannel = vulkan_kernel<on_vulkan, 0x39d, 56>();
 const Operator op_shufflechannel = {
     "ShuffleChannel", &op_desc_shufflechannel, {&cpu_kernel_shufflechannel, &cpu_kernel_shufflechannel},
-    {&cl_kernel_shufflechannel}, {&vk_kernel_shufflechannel}};
+    {&cl_kernel_shufflechannel}, {&vk_kernel_shufflechannel, &vk_kernel_shufflechannel}};
 
 Tensor shuffle_channel(NetBuilder& b, Tensor x, int groups) {
     return b.add<ShuffleChannelLayer>(op_shufflechannel, {.inputs = {x}, .passes_range = true},

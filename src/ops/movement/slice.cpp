@@ -4,6 +4,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -80,11 +81,50 @@ std::vector<Tensor> describe(NetBuilder& b, Tensor x, Dimension axis, int pieces
         for (size_t k = 0; k < points.size(); ++k) l.points[k] = points[k];
     });
 }
+
+constexpr uint32_t most_passes = 8;
+
+#pragma pack(push, 1)
+struct VulkanSliceState {
+    Word tag;
+    VulkanPipeline pipelines[most_passes];    // one for each item of each piece
+    TarnVkSize locals[most_passes];           // one for each piece
+
+    void list(VulkanHandles each) {
+        for (VulkanPipeline& pipeline : pipelines) each(pipeline);
+    }
+};
+#pragma pack(pop)
+
+void on_vulkan(const VulkanLayer& layer, VulkanSliceState& state) {
+    const VulkanTensor in = layer.in();
+    const uint32_t number = layer.parameters<SliceLayer>().axis, pieces = layer.outputs();
+    require(number < (in.d > 1 ? 5u : 4u) && uint64_t{in.n} * pieces <= most_passes, tarn_unsupported);
+    const Dimension axis = in.d > 1 ? volume_axes[number] : Dimension(number);
+    require(axis != dim_n, tarn_bad_argument);
+    for (uint32_t item = 0; item < in.n; ++item) {
+        int32_t place = 0;            // along the axis
+        for (uint32_t k = 0; k < pieces; ++k) {
+            const VulkanTensor out = layer.out(k);
+            Shape wanted = in.shape();
+            wanted[axis] = std::min(out.shape()[axis], wanted[axis] - place);
+            require(out.shape() == wanted, tarn_bad_argument);
+            const uint32_t offset = vk_lanes * item * in.blocks() + uint32_t(place);
+            const VulkanWords words = {in.w, in.h, in.blocks(), wanted[axis], offset, item * out.blocks()};
+            VulkanPass pass = move_pass(in, out, {.shader = "slice", .constants = axis, .words = words});
+            pass.global.z = out.blocks() * out.d;
+            layer.pass(state.pipelines[item * pieces + k], state.locals[k], pass);
+            place += wanted[axis];
+        }
+    }
+}
 }
 
 const TarnOpTypeDescriptor op_desc_slice = op_type<SliceLayer, 0x34>(17, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_slice = cpu_kernel<KernelState<1>, 0xff>(run);
-const Operator op_slice = {"Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}};
+const VulkanKernel vk_kernel_slice = vulkan_kernel<on_vulkan, 0x3a0, 196>();
+const Operator op_slice = {
+    "Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}, {}, {&vk_kernel_slice, &vk_kernel_slice}};
 
 std::vector<Tensor> slice(NetBuilder& b, Tensor x, Dimension axis, const std::vector<int>& points) {
     return describe(b, x, axis, int(points.size()) + 1, points);

@@ -3,6 +3,7 @@
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -39,11 +40,23 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const SpaceToDepthLayer l = layer.parameters<SpaceToDepthLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.d == 1 && out.d == 1, tarn_unsupported);
+    require(DepthOrder(l.order) <= DepthOrder::channels_first && l.block > 0, tarn_bad_argument);
+    move_on_vulkan(layer, state,
+                   {.shader = "space_to_depth", .constants = {l.block, l.order}, .words = both_extents(in, out)});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_space_to_depth = op_type<SpaceToDepthLayer, 0xc0>(29, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_space_to_depth = cpu_kernel<KernelState<9>, 0x412>(run);
-const Operator op_space_to_depth = {"SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}};
+const VulkanKernel vk_kernel_space_to_depth = vulkan_kernel<on_vulkan, 0x39e, 56>();
+const Operator op_space_to_depth = {
+    "SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}, {},
+    {&vk_kernel_space_to_depth, &vk_kernel_space_to_depth}};
 
 Tensor space_to_depth(NetBuilder& b, Tensor x, int block, DepthOrder order) {
     const LayerDescription layer = {.inputs = {x}, .passes_range = true};

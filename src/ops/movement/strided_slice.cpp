@@ -9,6 +9,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -52,6 +53,24 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     };
     return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const VulkanTensor in = layer.in(), out = layer.out();
+    const std::optional<SliceAxes> axes = slice_axes(layer.net, layer.layer);
+    require(axes.has_value(), tarn_bad_argument);
+    for (const Dimension axis : volume_axes) {
+        const auto [begin, step, count] = (*axes)[axis];
+        require(count == out.shape()[axis], tarn_bad_argument);
+        const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
+        require(low >= 0 && high < in.shape()[axis], tarn_bad_argument);
+    }
+    const auto& [n, c, h, w, d] = *axes;
+    move_on_vulkan(layer, state,
+                   {.shader = "strided_slice",
+                    .words = {in.w, in.h, in.slices(), out.w, out.h, out.slices(), w.begin, h.begin, c.begin, w.step,
+                              h.step, c.step, n.begin, d.begin, n.step, d.step},
+                    .local = by_eight_channels(out)});
+}
 }
 
 std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
@@ -76,8 +95,10 @@ std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
 const TarnOpTypeDescriptor op_desc_strided_slice =
     op_type<StridedSliceLayer, 0x1d2>(61, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_strided_slice = cpu_kernel<KernelState<9>, 0x40a>(run);
+const VulkanKernel vk_kernel_strided_slice = vulkan_kernel<on_vulkan, 0x3b3, 56>();
 const Operator op_strided_slice = {
-    "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice}};
+    "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice}, {},
+    {&vk_kernel_strided_slice, &vk_kernel_strided_slice}};
 
 Tensor strided_slice(NetBuilder& b, Tensor x, const std::vector<Cut>& cuts) {
     require(cuts.size() <= (b.shape(x).d > 1 ? 5 : 4), tarn_bad_argument);

@@ -5,6 +5,7 @@
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -47,12 +48,19 @@ int repeat(TensorView in, const TensorView& out) {
 template <class... Types> int cpu_tile_run(TarnNet* net, uint32_t, uint32_t layer) {
     return move_as<Types...>(net, layer, {.takes_depth = true}, repeat);
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const VulkanTensor in = layer.in(), out = layer.out();
+    move_on_vulkan(layer, state, {.shader = "tile", .words = both_extents(in, out), .local = by_eight_channels(out)});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_tile = op_type<TileLayer, 0x134>(48, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_tile_b = cpu_kernel<KernelState<9>, 0x34a>(cpu_tile_run<float, Half>);
 const TarnKernelRecord cpu_kernel_tile = cpu_kernel<KernelState<9>, 0x408>(cpu_tile_run<uint8_t>);
-const Operator op_tile = {"Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}};
+const VulkanKernel vk_kernel_tile = vulkan_kernel<on_vulkan, 0x3b2, 56>();
+const Operator op_tile = {
+    "Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}, {}, {&vk_kernel_tile, &vk_kernel_tile}};
 
 Tensor tile(NetBuilder& b, Tensor x, Shape repeats) {
     return b.add<TileLayer>(op_tile, {.inputs = {x}, .passes_range = true}, [&](TileLayer& l) {

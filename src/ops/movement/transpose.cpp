@@ -6,6 +6,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -102,13 +103,23 @@ int run_5d(TarnNet* net, uint32_t, uint32_t layer) {
         return turn(*at<TransposeLayer>(net, layer), 5, in, out);
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const TransposeLayer l = layer.parameters<TransposeLayer>();
+    const VulkanTensor out = layer.out();
+    const uint32_t order =
+        order_word(layer, {l.order[0], l.order[1], l.order[2], l.order[3], l.order[4]}, axis_count(l));
+    move_on_vulkan(layer, state, {.shader = "transpose", .words = {out.w, out.h, out.blocks(), order}});
+}
 }
 
 const TarnOpTypeDescriptor op_desc_transpose = op_type<TransposeLayer, 0x8b>(27, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_transpose = cpu_kernel<KernelState<10>, 0x1c1>(run);
 const TarnKernelRecord cpu_kernel_permute_nd = cpu_kernel<KernelState<10>, 0x367>(run_5d);
+const VulkanKernel vk_kernel_transpose = vulkan_kernel<on_vulkan, 0x394, 56>();
 const Operator op_transpose = {
-    "Transpose", &op_desc_transpose, {&cpu_kernel_transpose, &cpu_kernel_transpose, &cpu_kernel_permute_nd}};
+    "Transpose", &op_desc_transpose, {&cpu_kernel_transpose, &cpu_kernel_transpose, &cpu_kernel_permute_nd}, {},
+    {&vk_kernel_transpose, &vk_kernel_transpose}};
 
 Tensor transpose(NetBuilder& b, Tensor x, const std::vector<uint32_t>& order) {
     require(order.size() == 4 || order.size() == 5, tarn_bad_argument);

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/normalisation/indices.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
@@ -75,6 +76,28 @@ void find_on_opencl(ClLayer& l, const std::string& name) {
                                     out.w, out.h, out.d, out.c, out.pitch, out.plane, out.is_real, out.bytes}});
 }
 
+// The shader's variant is that of the input's type; a suffix tells of indices of another.
+void find_on_vulkan(const VulkanLayer& layer, VulkanState& state, std::string name, Dimension axis) {
+    constexpr int32_t whole_in_half = 1 << 11;
+    require(layer.parameters<ArgLayer>().axis == axis, tarn_unsupported);
+    const VulkanTensor in = layer.of_any_type(input(layer.net, layer.layer)),
+                       out = layer.of_any_type(output(layer.net, layer.layer));
+    const bool real = in.type == DataType::f32 || in.type == DataType::f16;
+    require(real ? out.type == in.type || out.type == DataType::f32 || out.type == DataType::i32
+                 : out.type == in.type && is_quantised(in.type),
+            tarn_unsupported);
+    require(out.type != DataType::f16 || in.shape()[axis] - 1 <= whole_in_half, tarn_bad_argument);
+    if (out.type != in.type) name += out.type == DataType::i32 ? "_to_i32" : "_to_f32";
+    layer.pass(state, {.shader = name,
+                       .bindings = {in.read(), out.written()},
+                       .words = {axis, in.w, in.h, in.blocks(), out.w, out.h, out.blocks(), out.n, in.c, in.d,
+                                 out.zero_point, out.scale},
+                       .global = out.texels(),
+                       .type = in.type});
+}
+void largest_on_vulkan(const VulkanLayer& layer, VulkanState& state) { find_on_vulkan(layer, state, "argmax", dim_w); }
+void smallest_on_vulkan(const VulkanLayer& layer, VulkanState& state) { find_on_vulkan(layer, state, "argmin", dim_c); }
+
 Tensor add(NetBuilder& b, const Operator& op, Tensor x, Dimension axis, DataType indices) {
     return b.add<ArgLayer>(op, {.inputs = {x}, .format = {.type = indices}}, [&](ArgLayer& l) { l.axis = axis; });
 }
@@ -83,11 +106,15 @@ Tensor add(NetBuilder& b, const Operator& op, Tensor x, Dimension axis, DataType
 const TarnOpTypeDescriptor op_desc_argmax = op_type<ArgLayer, 0x341>(104, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_argmax = cpu_kernel<KernelState<9>, 0x3e7>(run);
 const ClRecord cl_kernel_argmax = cl_record<ClState<204>, 835>([](ClLayer& l) { find_on_opencl(l, "argmax"); });
-const Operator op_argmax = {"ArgMax", &op_desc_argmax, {&cpu_kernel_argmax, &cpu_kernel_argmax}, {&cl_kernel_argmax}};
+const VulkanKernel vk_kernel_argmax = vulkan_kernel<largest_on_vulkan, 0x39a, 56>();
+const Operator op_argmax = {
+    "ArgMax", &op_desc_argmax, {&cpu_kernel_argmax, &cpu_kernel_argmax}, {&cl_kernel_argmax},
+    {&vk_kernel_argmax, &vk_kernel_argmax}};
 
 const TarnOpTypeDescriptor op_desc_argmin = op_type<ArgLayer, 0x35d>(108, one_to_one<shape>);
 const ClRecord cl_kernel_argmin = cl_record<ClState<204>, 873>([](ClLayer& l) { find_on_opencl(l, "argmin"); });
-const Operator op_argmin = {"ArgMin", &op_desc_argmin, {}, {&cl_kernel_argmin}};
+const VulkanKernel vk_kernel_argmin = vulkan_kernel<smallest_on_vulkan, 0x39b, 56>();
+const Operator op_argmin = {"ArgMin", &op_desc_argmin, {}, {&cl_kernel_argmin}, {&vk_kernel_argmin, &vk_kernel_argmin}};
 
 Tensor argmax(NetBuilder& b, Tensor x, Dimension axis, DataType indices) { return add(b, op_argmax, x, axis, indices); }
 Tensor argmin(NetBuilder& b, Tensor x, Dimension axis, DataType indices) { return add(b, op_argmin, x, axis, indices); }

@@ -12,6 +12,7 @@
 #include "ops/frame/requantise.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/totals.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/normalisation/norm_layers.h"
 #include "ops/operators.h"
 
@@ -73,11 +74,14 @@ const TarnOpTypeDescriptor op_desc_instancenorm = op_type<InstanceNormLayer, 0xc
 const TarnKernelRecord cpu_kernel_instancenorm = cpu_kernel<KernelState<11>, 0x1dd>(run);
 const Operator op_instance_norm = {
     "InstanceNorm", &op_desc_instancenorm, {&cpu_kernel_instancenorm, &cpu_kernel_instancenorm},
-    {&cl_kernel_instancenorm}};
+    {&cl_kernel_instancenorm},
+    {&vk_kernel_instancenorm, &vk_kernel_instancenorm}};
 
 const TarnOpTypeDescriptor op_desc_instance_norm_mad =
     op_type<InstanceNormMadLayer, 0x347>(105, with_tensors<{3}, {1}, first_five>);
-const Operator op_instance_norm_mad = {"InstanceNormMad", &op_desc_instance_norm_mad, {}, {&cl_kernel_mad_in}};
+const Operator op_instance_norm_mad = {
+    "InstanceNormMad", &op_desc_instance_norm_mad, {}, {&cl_kernel_mad_in},
+    {&vk_kernel_instancenorm_mad, &vk_kernel_instancenorm_mad}};
 
 Tensor instance_norm(NetBuilder& b, Tensor x, const NormOptions& options) {
     return add_norm<InstanceNormLayer>(b, op_instance_norm, {.inputs = {x}, .finish = finish}, options, [](auto&) {});

@@ -45,7 +45,8 @@ void on_opencl(ClLayer& l) {
     require(p.axis == dim_c && p.p == 2, tarn_bad_argument);
     if (const ClPass pass = l.pass(l.state<ClState<204>>().kernel, "normalizenn_axis_c")) {
         const ClTensor in = l.in(), out = l.out_like(in);
-        pass.bind(out, {in, out, Int8{in.d, in.c, in.pitch, in.plane, out.pitch, out.plane}, std::array{+p.p, +p.epsilon}});
+        pass.bind(out, {in, out, Int8{in.d, in.c, in.pitch, in.plane, out.pitch, out.plane},
+                        std::array{+p.p, +p.epsilon}});
     }
     l.convert_constants();
 }

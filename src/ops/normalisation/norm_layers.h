@@ -45,6 +45,8 @@ static_assert(sizeof(InstanceNormLayer) == 76 && sizeof(InstanceNormMadLayer) ==
 static_assert(sizeof(GroupNormLayer) == 80 && sizeof(LayerNormLayer) == 84);
 
 extern const struct ClRecord cl_kernel_instancenorm, cl_kernel_instancenorm_b, cl_kernel_mad_in, cl_kernel_layernorm;
+extern const struct VulkanKernel vk_kernel_instancenorm, vk_kernel_instancenorm_mad, vk_kernel_groupnorm,
+    vk_kernel_layernorm;
 
 // Adds a norm of the description's first input. `fill` writes what the options don't say.
 template <class Layer, class Fill>

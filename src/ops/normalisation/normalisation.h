@@ -25,7 +25,7 @@ struct NormOptions {
     Act act = Act::none;
     Floats slopes = {};
 };
-// On OpenCL these two keep their statistics in the external object, if the net is attached to one: from its byte 128 on,
+// On OpenCL these two keep their statistics in the external object, if the net has one: from its byte 128 on,
 // layer after layer, each in two runs of 64 · N · C bytes, rounded up to 128.
 Tensor instance_norm(NetBuilder& b, Tensor x, const NormOptions& options = {});
 // Multiplies by `times` and adds `plus`, both of the input's shape, before the activation.

@@ -1,5 +1,6 @@
 // A work item normalises four elements of a row by the statistics of their group of planes, or with OF_ROWS of the row;
-// then scales, shifts and activates them. TIMES_PLUS multiplies by a second input and adds a third before the activation.
+// then scales, shifts and activates them. Before the activation, TIMES_PLUS multiplies by a second input and adds a
+// third.
 typedef struct {
     int in_pitch, in_plane;
 #ifdef TIMES_PLUS

@@ -59,7 +59,8 @@ Int8 taking_sizes(const ClTensor& in, const Statistics& s) {
 }
 
 Statistics statistics_of(const ClLayer& l, auto& state, const Shape& shape, int32_t planes) {
-    return {own_tensor(l, state.means, shape, DataType::f32), own_tensor(l, state.factors, shape, DataType::f32), planes};
+    return {own_tensor(l, state.means, shape, DataType::f32), own_tensor(l, state.factors, shape, DataType::f32),
+            planes};
 }
 
 // Without a number of groups: each channel is one.
@@ -109,7 +110,8 @@ void apply(ClLayer& l, auto& state, const Statistics& s, const char* name = "ins
         const Constants c(l, in.c, state.activation.code);
         pass.bind(in, {in, out, s.means, s.factors, c.scales, c.shifts, c.slopes, +state.activation.bound,
                        Int16{in.pitch, in.plane, out.d, out.c, out.pitch, out.plane, s.means.plane, s.factors.plane,
-                             c.scales.plane, c.shifts.plane, c.slopes.plane, s.planes, int32_t(state.activation.code)}});
+                             c.scales.plane, c.shifts.plane, c.slopes.plane, s.planes,
+                             int32_t(state.activation.code)}});
     }
     prepare_the_rest(l, state);
 }
@@ -143,9 +145,9 @@ void mad_passes(ClLayer& l) {
         const Constants c(l, in.c, state.activation.code);
         pass.bind(in, {in, times, plus, out, s.means, s.factors, c.scales, c.shifts, c.slopes,
                        int32_t(state.activation.code), +state.activation.bound,
-                       Int16{in.pitch, in.plane, times.pitch, times.plane, plus.pitch, plus.plane, out.d, out.c, out.pitch,
-                             out.plane, s.means.plane, s.factors.plane, c.scales.plane, c.shifts.plane, c.slopes.plane,
-                             s.planes}});
+                       Int16{in.pitch, in.plane, times.pitch, times.plane, plus.pitch, plus.plane,
+                             out.d, out.c, out.pitch, out.plane, s.means.plane, s.factors.plane,
+                             c.scales.plane, c.shifts.plane, c.slopes.plane, s.planes}});
     }
     prepare_the_rest(l, state);
 }

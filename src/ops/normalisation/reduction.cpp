@@ -1,5 +1,6 @@
 // Reduction: the mean, sum, largest or smallest value along the channels, or along H, W or both.
 #include "ops/frame/shape_rules.h"
+#include "ops/frame/vulkan/kernel.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
 #include "ops/operators.h"
@@ -112,17 +113,49 @@ void on_opencl(ClLayer& l) {
 void describe_for_opencl(Finishing& f) {
     const ReductionLayer& l = f.parameters<ReductionLayer>();
     const int past_depth = dims_of(f.in()).is_volume();
-    const bool channels = l.reduces[dim_c], down = l.reduces[dim_h + past_depth], across = l.reduces[dim_w + past_depth];
+    const bool channels = l.reduces[dim_c], down = l.reduces[dim_h + past_depth],
+               across = l.reduces[dim_w + past_depth];
     require(channels || across, tarn_bad_argument);
     f.state<ClReductionState>().along = channels ? Along::channels : down ? Along::places : Along::rows;
 }
+
+// Of floats only: any other type is refused by each forward.
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    constexpr uint32_t group = 64;
+    if (input(layer.net, layer.layer).type != DataType::f32) return;
+    const ReductionLayer l = layer.parameters<ReductionLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    const int past_depth = in.d > 1;
+    const bool channels = l.reduces[dim_c];
+    const bool down = l.reduces[dim_h + past_depth], across = l.reduces[dim_w + past_depth];
+    require(l.kind <= Reduce::sum || l.kind == Reduce::largest || l.kind == Reduce::smallest, tarn_bad_argument);
+    VulkanPass pass = {.shader = "reduction",
+                       .constants = {l.kind, channels, down, across},
+                       .bindings = {in.read(), out.written()},
+                       .words = {in.w, in.h, in.blocks(), in.c, in.d, in.n},
+                       .global = out.texels(),
+                       .local = fitted_to_the_shape};
+    if (!channels) {                          // a work group for each texel, whatever size the state has brought
+        pass.local = state.local = {group, 1, 1};
+        pass.global.x = capped_product(out.w, group);
+    }
+    layer.pass(state, pass);
+}
 }
 
+constexpr VulkanKernel vk_kernel_reduction = [] {
+    VulkanKernel kernel = vulkan_kernel<on_vulkan, 0x25e, 56>();
+    kernel.run = [](TarnNet* net, uint32_t, uint32_t layer) -> int {
+        return input(net, layer).type == DataType::f32 ? tarn_ok : tarn_bad_argument;
+    };
+    return kernel;
+}();
 const TarnOpTypeDescriptor op_desc_reduction = op_type<ReductionLayer, 0xe8>(36, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_reduction = cpu_kernel<KernelState<9>, 0x112>(run);
 const ClRecord cl_kernel_global_pooling = cl_record<ClReductionState, 316>(on_opencl, describe_for_opencl);
 const Operator op_reduction = {
-    "Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}, {&cl_kernel_global_pooling}};
+    "Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}, {&cl_kernel_global_pooling},
+    {&vk_kernel_reduction, &vk_kernel_reduction}};
 
 Tensor reduce(NetBuilder& b, Tensor x, Reduce kind, const std::vector<Dimension>& axes) {
     return b.add<ReductionLayer>(op_reduction, {.inputs = {x}, .passes_range = true}, [&](ReductionLayer& l) {

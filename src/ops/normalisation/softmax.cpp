@@ -126,10 +126,13 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(axis >= dim_c && axis <= dim_d, tarn_unsupported);
     require(in.shape() == out.shape(), tarn_bad_argument);
-    layer.pass(state, {.shader = "softmax",
+    const bool whole = is_quantised(layer.type);
+    const VulkanWords quantisations = {in.zero_point, out.zero_point, in.scale, out.scale};
+    layer.pass(state, {.shader = whole ? "softmax_quant" : "softmax",
                        .constants = axis,
                        .bindings = {in.read(), out.written()},
-                       .words = {in.shape_block(in.c), out.shape_block(out.blocks()), out.n, out.d},
+                       .words = {in.shape_block(in.c), out.shape_block(out.blocks()),
+                                 whole ? quantisations : VulkanWords(), out.n, out.d},
                        .global = out.texels()});
 }
 
@@ -166,9 +169,10 @@ const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<KernelState<11>, 0x86>(run);
 const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 129>(on_opencl);
 const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();
+const VulkanKernel vk_kernel_softmax_quant = vulkan_kernel<on_vulkan, 0x423, 24>();
 const Operator op_softmax = {
     "Softmax", &op_desc_softmax, {&cpu_kernel_softmax, &cpu_kernel_softmax},
-    {&cl_kernel_softmax}, {&vk_kernel_softmax}};
+    {&cl_kernel_softmax}, {&vk_kernel_softmax, &vk_kernel_softmax_quant}};
 
 Tensor softmax(NetBuilder& b, Tensor x, Dimension axis) {
     const LayerDescription layer = {.inputs = {x}, .format = {.range = Range{0, 1}}, .finish = fill_exponentials};

@@ -16,8 +16,8 @@ INLINE float own_sum(global const Stored* in, int rows, int first, int step, flo
     const int fours = (s.w + 3) / 4;
     float4 parts = 0;
     for (int i = first; i < rows * fours; i += step) {
-        const int row = i / fours;
-        const float4 off = load4_within(in + row / s.h * s.plane + row % s.h * s.pitch, i % fours * 4, s.w, centre) - centre;
+        const int row = i / fours, x = i % fours * 4;
+        const float4 off = load4_within(in + row / s.h * s.plane + row % s.h * s.pitch, x, s.w, centre) - centre;
         parts += squares ? off * off : off;
     }
     return parts.x + parts.y + parts.z + parts.w;

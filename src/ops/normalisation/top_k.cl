@@ -1,5 +1,5 @@
-// A work group takes a column, which the second work index names. Each turn finds its largest value that isn't marked as
-// taken, and marks it. A work item looks only at the marks of its own rows.
+// A work group takes a column, which the second work index names. Each turn finds its largest value that isn't
+// marked as taken, and marks it. A work item looks only at the marks of its own rows.
 typedef struct {
     int in_pitch, in_plane, depth, channels, out_pitch, out_plane, indices_pitch, indices_plane;
     int taken_pitch, taken_plane, rows;

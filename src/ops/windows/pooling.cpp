@@ -49,8 +49,8 @@ PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t offset) {
 
 const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
 const Operator op_pooling = {
-    "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling},
-    {&cl_kernel_pooling}, {&vk_kernel_pooling}};
+    "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling}, {&cl_kernel_pooling},
+    {&vk_kernel_pooling, &vk_kernel_pooling_quant}};
 
 static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
     const auto finish = [outputs](Finishing& f) {

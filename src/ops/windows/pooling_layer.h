@@ -31,5 +31,5 @@ PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t layer);        // fo
 
 extern const TarnKernelRecord cpu_kernel_pooling;
 extern const struct ClRecord cl_kernel_pooling;
-extern const struct VulkanKernel vk_kernel_pooling;
+extern const struct VulkanKernel vk_kernel_pooling, vk_kernel_pooling_quant;
 }

@@ -1,5 +1,6 @@
-// Pooling on Vulkan: one pass over the input or its padded copy, or two over a whole plane.
+// Pooling on Vulkan: one pass over the input or its padded copy, or two over a whole plane. Whole numbers take one.
 #include "ops/frame/vulkan/padding.h"
+#include "ops/frame/vulkan/quantised.h"
 #include "ops/windows/pooling_layer.h"
 #include "ops/windows/windows.h"
 
@@ -71,7 +72,8 @@ void windows(const VulkanLayer& layer, State& state, const VulkanTensor& in, con
                 .global = out.texels()});
 }
 
-void on_vulkan(const VulkanLayer& layer, State& state) {
+// Checks the layer. The local size is that of its state.
+bool takes_whole_plane(const VulkanLayer& layer, const TarnVkSize& local) {
     PoolingLayer& l = layer.parameters<PoolingLayer>();
     const VulkanTensor in = layer.in(), out = layer.out();
     require(layer.outputs() == 1 && in.d == 1 && out.d == 1, tarn_unsupported);       // more: the places of the largest
@@ -79,12 +81,42 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
     require(l.stride_h >= 0 && l.stride_w >= 0, tarn_bad_argument);
     const bool padded = VulkanPads(l).any();
     // The flag stays, so only the model's own shapes may set it: not those of a small input in a block's earlier life.
-    const bool first_time = !layer.recording && state.local.volume() == 0;
+    const bool first_time = !layer.recording && local.volume() == 0;
     if (first_time && !padded && in.shape().w == l.window_w && in.shape().h == l.window_h) l.global = 1;
-    (l.global && !padded ? whole_plane : windows)(layer, state, in, out);
+    return l.global && !padded;
+}
+
+void on_vulkan(const VulkanLayer& layer, State& state) {
+    (takes_whole_plane(layer, state.local) ? whole_plane : windows)(layer, state, layer.in(), layer.out());
+}
+
+void quantised_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const bool global = takes_whole_plane(layer, state.local);
+    const PoolingLayer l = layer.parameters<PoolingLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    const VulkanWords sides = {in.shape_block(in.slices()), out.shape_block(out.slices()), quantisation_words(in, out)};
+    VulkanPass pass = {.shader = "pooling_global_quant",
+                       .constants = l.method,
+                       .bindings = {in.read(), out.written()},
+                       .words = sides,
+                       .global = out.texels()};
+    if (global) {
+        constexpr TarnVkSize team = {16, 16, 1};          // flat, so that each slice has a group of its own
+        require(out.plane() == 1, tarn_bad_argument);
+        if (!state.local.fits(team)) state.local = {0, 0, 0};
+        pass.local = team;
+    } else {
+        const PoolPads counted = layer.recording ? tarn_pooling_effective_pads(layer.net, layer.layer) : PoolPads{};
+        pass.shader = "pooling_quant";
+        pass.constants = {l.method, l.window_w, l.window_h, l.stride_w, l.stride_h, 0, 0};
+        pass.words = {sides, l.window_w, l.window_h, l.pad_left, l.pad_top, -counted.border_left, -counted.border_top,
+                      in.shape().w + counted.border_right, in.shape().h + counted.border_bottom};
+    }
+    layer.pass(state, pass);
 }
 }
 
 constexpr VulkanKernel vk_kernel_pooling =
     vulkan_kernel<on_vulkan, 0x258, sizeof(State)>({.plan_scratch = vk_pooling_reserve_scratch});
+constexpr VulkanKernel vk_kernel_pooling_quant = vulkan_kernel<quantised_on_vulkan, 0x420, 100>();
 }

@@ -1,12 +1,15 @@
 // Resize: every output lies between four samples of the input.
+#include "ops/windows/resize_bilinear.h"
+
 #include <algorithm>
 #include <cmath>
 
 #include "common/fixed_point.h"
+#include "engine/arena.h"
 #include "ops/frame/map.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/scratch.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/vulkan/quantised.h"
 #include "ops/operators.h"
 #include "ops/windows/resizable.h"
 #include "ops/windows/windows.h"
@@ -79,12 +82,12 @@ float step(const ResizeLayer& l, int in, int out) {
     return float(in - ends) / float(out - ends);
 }
 
-template <class T> void fill_table(const ResizeLayer& l, int in, int out, Between<T>* table) {
+template <class Entry> void fill_table(const ResizeLayer& l, int in, int out, Entry* table) {
     const float scale = step(l, in, out);
     for (int i = 0; i < out; ++i) {
         const float at = l.half_pixel ? __builtin_fmaf(float(i) + 0.5f, scale, -0.5f) : float(i) * scale;
         const int low = to_int(std::floor(at));
-        const float weight = (at - float(low)) * (is_byte<T> ? 1 << weight_bits : 1);
+        const float weight = (at - float(low)) * (std::is_integral_v<decltype(table->weight)> ? 1 << weight_bits : 1);
         table[i] = {std::clamp(low, 0, in - 1), std::clamp(low + 1, 0, in - 1), decltype(table->weight)(weight)};
     }
 }
@@ -170,24 +173,37 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
 struct VulkanResizeState {
     Word tag;
     VulkanPipeline pipeline;
+    uint32_t coordinates;             // their table, in the arena
+    TarnVkSize local;
+
+    void list(VulkanHandles each) { each(pipeline); }
+};
+struct PackedBetween {
+    int32_t first, second;
+    float weight;
+};
+struct VulkanQuantisedResizeState {
+    Word tag;
     uint32_t reserved;
+    VulkanPipeline pipeline;
     TarnVkSize local;
 
     void list(VulkanHandles each) { each(pipeline); }
 };
 #pragma pack(pop)
 
-void on_vulkan(const VulkanLayer& layer, VulkanResizeState& state) {
+template <class State> void on_vulkan(const VulkanLayer& layer, State& state) {
     const ResizeLayer& l = layer.parameters<ResizeLayer>();
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.c == out.c && in.n == out.n, tarn_bad_argument);
     const auto extents = [](const VulkanTensor& t) { return VulkanWords{t.w, t.h, t.d, t.c, t.plane()}; };
     const auto along = [&](Dimension axis) { return step(l, in.shape()[axis], out.shape()[axis]); };
     layer.pass(state.pipeline, state.local,
-               {.shader = "resizeBilinear",
+               {.shader = shader_for(layer, "resizeBilinear"),
                 .constants = l.half_pixel,
                 .bindings = {in.read(), out.written()},
-                .words = {extents(in), extents(out), along(dim_w), along(dim_h), along(dim_d), out.n},
+                .words = {extents(in), extents(out), along(dim_w), along(dim_h), along(dim_d),
+                          quantisation_words(in, out), out.n},
                 .global = out.texels(),
                 .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
 }
@@ -214,13 +230,30 @@ void on_opencl(ClLayer& l) {
 }
 }
 
+int vk_resize_bilinear_coord_table(TarnNet* net, uint32_t state, uint32_t layer) {
+    const Shape in = shape_of(input(net, layer)), out = shape_of(output(net, layer));
+    const int columns = std::max(out.w, 0), rows = std::max(out.h, 0);
+    const uint64_t bytes = sizeof(PackedBetween) * (uint64_t(columns) + uint64_t(rows));
+    if (!bytes) return tarn_ok;
+    if (in.w < 1 || in.h < 1) return tarn_bad_argument;
+    const uint32_t place = bytes <= INT32_MAX ? tarn_arena_alloc(net, uint32_t(bytes)) : 0;
+    if (!place) return tarn_no_room;
+    const ResizeLayer& l = *at<ResizeLayer>(net, layer);
+    PackedBetween* const table = at<PackedBetween>(net, place);
+    fill_table(l, in.w, columns, table);
+    fill_table(l, in.h, rows, table + columns);
+    at<VulkanResizeState>(net, state)->coordinates = place;
+    return tarn_ok;
+}
+
 const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
 const ClRecord cl_kernel_resizeBilinear = cl_record<ClState<212>, 286>(on_opencl);
-const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan, 0x25f, 60>();
+const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan<VulkanResizeState>, 0x25f, 60>();
+const VulkanKernel vk_kernel_resizeBilinear_quant = vulkan_kernel<on_vulkan<VulkanQuantisedResizeState>, 0x428, 60>();
 const Operator op_resize_bilinear = {
     "ResizeBilinear", &op_desc_resizeBilinear, {&cpu_kernel_resizeBilinear, &cpu_kernel_resizeBilinear},
-    {&cl_kernel_resizeBilinear}, {&vk_kernel_resizeBilinear}};
+    {&cl_kernel_resizeBilinear}, {&vk_kernel_resizeBilinear, &vk_kernel_resizeBilinear_quant}};
 
 Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples) {
     return b.add<ResizeLayer>(op_resize_bilinear, {.inputs = {x}, .passes_range = true}, [&](ResizeLayer& l) {

@@ -7,6 +7,7 @@
 #include "common/fixed_point.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
 #include "ops/windows/resizable.h"
 #include "ops/windows/windows.h"
@@ -63,6 +64,18 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
         return tarn_ok;
     });
 }
+
+void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
+    const ResizeNearestLayer l = layer.parameters<ResizeNearestLayer>();
+    const VulkanTensor in = layer.in(), out = layer.out();
+    require(in.n == out.n && in.c == out.c && in.d == out.d, tarn_bad_argument);
+    const NearestSteps steps = nearest_steps(layer.net, layer.layer);
+    move_on_vulkan(layer, state,
+                   {.shader = "resize_nearest_neighbor",
+                    .words = {in.w, in.h, in.blocks(), in.plane(), out.w, out.h, out.blocks(), out.plane(), l.mode,
+                              steps.across, steps.down, l.half_pixel},
+                    .local = fitted_to_the_shape});
+}
 }
 
 NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
@@ -76,9 +89,11 @@ NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
 
 const TarnOpTypeDescriptor op_desc_resize_nearest_neighbor = op_type<ResizeNearestLayer, 0xc3>(33, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_resize_nearest_neighbor = cpu_kernel<KernelState<9>, 0x19a>(run);
+const VulkanKernel vk_kernel_resize_nearest_neighbor = vulkan_kernel<on_vulkan, 0x346, 56>();
 const Operator op_resize_nearest = {
     "ResizeNearest", &op_desc_resize_nearest_neighbor,
-    {&cpu_kernel_resize_nearest_neighbor, &cpu_kernel_resize_nearest_neighbor}};
+    {&cpu_kernel_resize_nearest_neighbor, &cpu_kernel_resize_nearest_neighbor}, {},
+    {&vk_kernel_resize_nearest_neighbor, &vk_kernel_resize_nearest_neighbor}};
 
 Tensor resize_nearest(NetBuilder& b, Tensor x, Extent size, Nearest mode, bool in_the_middle) {
     const auto finish = [=](Finishing& f) { require(!in_the_middle || f.backend != Backend::cpu, tarn_unsupported); };

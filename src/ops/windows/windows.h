@@ -4,6 +4,9 @@
 #include "ops/net_builder.h"
 
 namespace ops {
+// How alike the two are, with a channel for each shift of the right one; shifts lie `step` columns apart.
+Tensor cost_volume(NetBuilder& b, Tensor left, Tensor right, int shifts, int step = 1);
+
 enum class PoolKind : uint32_t { max, average };
 // When windows don't fit exactly. The last: up, but no window starts beyond the input.
 enum class PoolRounding { down, up, up_inside };
@@ -37,4 +40,15 @@ Tensor resize_bilinear(NetBuilder& b, Tensor x, Extent size, Samples samples = S
 // sides coinciding. The CPU doesn't know samples in the middle of their pixels.
 enum class Nearest : uint32_t { before = 0, at_corners = 1, rounded = 2 };
 Tensor resize_nearest(NetBuilder& b, Tensor x, Extent size, Nearest mode = Nearest::before, bool in_the_middle = false);
+
+// A grid is {N, H, W, 2} with the result's H and W; for a volume {N, D, W, 3, H}, so that it lies as N, D, H, W, 3.
+enum class GridSampling : uint32_t { linear, nearest };
+enum class GridOutside : uint32_t { zeros, border, reflection };
+struct GridOptions {
+    GridSampling sampling = GridSampling::linear;
+    GridOutside outside = GridOutside::zeros;
+    bool align_corners = false;                // ±1 are the centres of the outer samples, not their outer edges
+};
+Tensor grid_sample(NetBuilder& b, Tensor x, Tensor grid, const GridOptions& options = {});
+Tensor grid_sample(NetBuilder& b, Tensor x, Floats grid, Shape grid_shape, const GridOptions& options = {});
 }

@@ -42,16 +42,20 @@ Value exactly(Net& n, Tensor y, Plain truth) {
 }
 
 Case same_size(Source source, ChannelOrder order, DataType type = DataType::u8) {
-    return {name_of(source, type == DataType::u8 ? "to colours" : "to floats", order), {DataType::u8}, [=](Net& n) {
+    const std::string name = name_of(source, type == DataType::u8 ? "to colours" : "to floats", order);
+    const Case whole = {name, {DataType::u8}, [=](Net& n) {
+        n.leans_on_fusing = type == DataType::f32;
         const Frame frame = source.frame();
         return exactly(n, to_colours(n.b, frame.feed(n, source.form), order, type),
                        plain_colours(frame.seen(), order, type));
     }};
+    return source.form == Form::plane_by_plane ? refused_by(Backend::vulkan, tarn_unsupported, whole) : whole;
 }
 
 // The source names the result.
 Case way_back(Source target, ChannelOrder order) {
     return {name_of(target, "from colours", order), {DataType::u8}, [=](Net& n) {
+        n.leans_on_fusing = target.type == DataType::f32;
         Frame colours = noise_frame(nchw, target.shape, target.type);
         if (target.type == DataType::f32)
             for (float& value : colours.planes.data) value = value * 1.37f - 45;          // beyond both ends

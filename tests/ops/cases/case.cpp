@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "../numbers.h"
+#include "ops/movement/movement.h"
 
 namespace {
 void round_to(DataType type, Range range, std::vector<float>& values) {
@@ -32,6 +33,11 @@ Value Net::input(Shape shape, Format format) {
 Value Net::input(Plain values, Format format) {
     if (!format.range) format.range = range_of(values.data);
     round_to(format.type.value_or(type), *format.range, values.data);
+    if (const Shape s = values.shape; s.d > 1 && !takes_volumes) {
+        const Tensor flat = b.input({s.n, s.c * s.d, s.h, s.w}, {.type = format.type, .range = format.range});
+        inputs.push_back({values, flat});
+        return {std::move(values), b.fix(reshape(b, flat, s), {.layout = format.layout})};
+    }
     const Tensor tensor = b.input(values.shape, format);
     return inputs.emplace_back(Value{std::move(values), tensor});
 }
@@ -39,7 +45,7 @@ Value Net::input(Plain values, Format format) {
 Floats Net::numbers(size_t count, Range range) { return numbers(draw(count, range)); }
 
 Floats Net::numbers(std::vector<float> values) {
-    round_to(type, range_of(values), values);
+    round_to(is_quantised(type) ? DataType::u8 : type, range_of(values), values);
     return constants.emplace_back(std::move(values));
 }
 

@@ -22,12 +22,13 @@ struct Value : Plain {
 // Describes a net and works out its results at the same time. Whatever goes into it is rounded to its type first.
 class Net {
 public:
-    explicit Net(DataType type) : type(type), b(type) {}
+    // Where the back end's inputs take no volumes, these come in flat and are reshaped.
+    explicit Net(DataType type, bool takes_volumes = true) : type(type), b(type), takes_volumes(takes_volumes) {}
 
     // Without a range in the format: fractions, each input in a range of its own, with a zero point off the middle.
     Value input(Shape shape, Format format = {});
     Value input(Plain values, Format format = {});
-    // Constants, which live as long as the net. Whole types round them to their own range, as the builder does weights.
+    // Constants, which live as long as the net. Whole types round them to bytes, as the builder does weights.
     Floats numbers(size_t count, Range range = {-1, 1});
     Floats numbers(std::vector<float> values);
 
@@ -47,6 +48,7 @@ public:
     const DataType type;
     NetBuilder b;
     float tolerance = 1;              // times that of the back end and type
+    bool leans_on_fusing = false;     // exact only where a product and a sum round once, which Vulkan doesn't promise
     std::vector<Value> inputs, results;
 
 private:
@@ -54,6 +56,7 @@ private:
 
     std::deque<std::vector<float>> constants;
     unsigned seed = 1;
+    bool takes_volumes;
 };
 
 struct Case {
@@ -67,6 +70,7 @@ struct Case {
     std::vector<DataType> types;
     std::function<Value(Net&)> describe;
     std::vector<Refusal> refusals = {};       // any other status than 0 fails the case
+    bool only_as_listed = false;              // not in further types, though its family says so
 };
 using Cases = std::vector<Case>;
 
@@ -79,23 +83,33 @@ inline Case refused_by(Backend backend, int status, Case c) {       // in all it
     for (const DataType type : c.types) c.refusals.push_back({backend, type, status});
     return c;
 }
+inline Case only_as_listed(Case c) {
+    c.only_as_listed = true;
+    return c;
+}
 inline Case without_opencl_kernel(Case c) { return refused_by(Backend::opencl, tarn_no_backend, std::move(c)); }
 
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
-    movement_cases(), normalisation_cases(), windows_cases();
+    movement_cases(), normalisation_cases(), sampling_cases(), volumes_cases(), windows_cases();
 // In window_sizes.cpp.
 Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();
+Cases whole_sums_cases();
 
 // Each is a test of its own, for each back end and type.
 struct Family {
     const char* name;
     Cases (*cases)();
+    bool every_type_on_vulkan = false;        // its cases also run in 8 and 16 bits there, with the same refusals
+    std::optional<Backend> only_on = {};
 };
 inline constexpr Family families[] = {
     {"camera", camera_cases},     {"convolution", convolution_cases},     {"detection", detection_cases},
-    {"edges", edges_cases},       {"elements", elements_cases},           {"matrix", matrix_cases},
-    {"movement", movement_cases}, {"normalisation", normalisation_cases}, {"windows", windows_cases},
+    {"edges", edges_cases},       {"elements", elements_cases, true},     {"matrix", matrix_cases},
+    {"movement", movement_cases, true}, {"normalisation", normalisation_cases}, {"windows", windows_cases, true},
     {"convolution_sizes", convolution_sizes_cases},     {"grouped_sizes", grouped_sizes_cases},
     {"deconvolution_sizes", deconvolution_sizes_cases}, {"pooling_sizes", pooling_sizes_cases},
+    {"volumes", volumes_cases},
+    {.name = "whole_sums", .cases = whole_sums_cases, .only_on = Backend::vulkan},
+    {"sampling", sampling_cases, true},
 };

@@ -11,7 +11,7 @@ void allow_for_terms(Net& n, size_t terms) {
 }
 
 Case convolution(std::string name, Shape in, int outputs, ConvOptions options) {
-    return {name, real_types, [=](Net& n) {
+    return {name, options.act == Act::prelu ? real_types : real_and_bytes, [=](Net& n) {
         const Value x = n.input(in);
         const Floats weights = weights_for(n, in, outputs, options), bias = n.numbers(size_t(outputs));
         ConvOptions o = options;
@@ -19,17 +19,17 @@ Case convolution(std::string name, Shape in, int outputs, ConvOptions options) {
         allow_for_terms(n, weights.size() / size_t(outputs));
         const Tensor y = conv(n.b, x, o, weights, bias);
         return n.made(y, plain_conv(x, n.b.shape(y), o, weights, bias));
-    }, {no_halves_on_cpu}};
+    }};
 }
 
 Case deconvolution(std::string name, Shape in, int outputs, DeconvOptions o) {
-    return {name, real_types, [=](Net& n) {
+    return {name, real_and_bytes, [=](Net& n) {
         const Value x = n.input(in);
         const Floats weights = weights_for(n, in, outputs, o), bias = n.numbers(size_t(outputs));
         allow_for_terms(n, weights.size() / size_t(outputs));
         const Tensor y = deconv(n.b, x, o, weights, bias);
         return n.made(y, plain_deconv(x, n.b.shape(y), o, weights, bias));
-    }, {no_halves_on_cpu}};
+    }};
 }
 }
 
@@ -38,6 +38,8 @@ Cases convolution_cases() {
         convolution("stride 2", {2, 3, 17, 13}, 7, {.kernel = 3, .stride = 2, .pad = 1, .act = Act::relu}),
         convolution("depthwise", {2, 7, 9, 7}, 7, {.kernel = 3, .pad = 1, .groups = 7, .act = Act::relu6}),
         convolution("1 x 1 with slopes", {2, 5, 3, 33}, 6, {.act = Act::prelu}),
+        convolution("many channels", {1, 17, 7, 9}, 19, {.kernel = 3, .pad = 1}),
+        convolution("5 x 5", {1, 3, 9, 13}, 6, {.kernel = 5, .pad = 2}),
         deconvolution("spread, one more row", {2, 7, 9, 7}, 5, {.kernel = 3, .stride = 2, .pad = 1, .out_pad = {0, 0, 1, 0}}),
         deconvolution("spread, doubled", {1, 5, 3, 5}, 6, {.kernel = 2, .stride = 2}),
         without_opencl_kernel(

@@ -80,7 +80,12 @@ Case mapped(const Map& map) {
 
 double logistic(double x) { return 1 / (1 + std::exp(-x)); }
 
+Map of_math(std::string name, MathFunction function, Range range, double (*truth)(double), float exponent = 0) {
+    return {name, real_types, range, [=](NetBuilder& b, Tensor x) { return math(b, x, function, exponent); }, truth};
+}
+
 Cases maps() {
+    using enum MathFunction;
     const auto rectified = [](double x) { return std::max(x, 0.0); };
     const auto tangent = [](NetBuilder& b, Tensor x) { return tanh(b, x); };
     const Map all[] = {
@@ -97,6 +102,14 @@ Cases maps() {
          [](double x) { return std::clamp(0.2 * x + 0.4, 0.0, 1.0); }, {no_halves_on_cpu}},
         {"ELU", real_types, {-6, 2}, [](NetBuilder& b, Tensor x) { return elu(b, x, 1.5f); },
          [](double x) { return x >= 0 ? x : 1.5 * std::expm1(x); }, {{Backend::cpu, DataType::f16, tarn_bad_argument}}},
+        of_math("absolute value", absolute, {-3, 2}, [](double x) { return std::abs(x); }),
+        of_math("negation", negation, {-3, 2}, [](double x) { return -x; }),
+        of_math("exp", exp, {-3, 2}, [](double x) { return std::exp(x); }),
+        of_math("log", log, {0.1f, 9}, [](double x) { return std::log(x); }),
+        of_math("square root", root, {0, 9}, [](double x) { return std::sqrt(x); }),
+        of_math("power", power, {0.1f, 3}, [](double x) { return std::pow(x, 1.7f); }, 1.7f),
+        of_math("cube", power, {-3, 2}, [](double x) { return x * x * x; }, 3),
+        of_math("reciprocal", reciprocal, {-4, -0.25f}, [](double x) { return 1 / x; }),
     };
     Cases cases;
     for (const Map& map : all) cases.push_back(mapped(map));
@@ -118,7 +131,8 @@ Case normalized(std::string name, Types types, Format format) {
     return {name, types, [=](Net& n) {
         const Value x = n.input({2, 3, 3, 11}, format);
         const Floats mean = n.numbers(3, {0, format.range->high}), factor = n.numbers(3);
-        return n.made(normalize(n.b, x, mean, factor), [&](int i, int c, int h, int w) {
+        const Tensor y = n.b.fix(normalize(n.b, x, mean, factor), {.type = n.type});
+        return n.made(y, [&](int i, int c, int h, int w) {
             return (x(i, c, h, w) - mean[size_t(c)]) * factor[size_t(c)];
         });
     }};
@@ -154,17 +168,23 @@ Cases combinations() {
     const Types floats_and_bytes = {DataType::f32, DataType::u8};
     const Shape wide = {2, 5, 9, 33}, dense = {2, 5, 9, 40}, volume = {2, 5, 3, 7, 3};
     const auto larger = [](float a, float b) { return std::max(a, b); };
+    const auto smaller = [](float a, float b) { return std::min(a, b); };
+    const auto of_gpus = [](Case c) { return refused_by(Backend::cpu, tarn_unsupported, std::move(c)); };
     return {
         combined("sum", real_and_bytes, Combine::sum, whole, whole, std::plus()),
         combined("sum of rows without gaps", real_and_bytes, Combine::sum, dense, dense, std::plus()),
         combined("sum of volumes", floats_and_bytes, Combine::sum, volume, volume, std::plus()),
         combined("product", real_and_bytes, Combine::product, wide, wide, std::multiplies()),
         combined("largest", real_types, Combine::max, whole, whole, larger),
+        of_gpus(combined("smallest", real_types, Combine::min, whole, whole, smaller)),
+        of_gpus(combined("difference", real_types, Combine::difference, wide, wide, std::minus())),
         combined("product by channel", real_and_bytes, Combine::product, whole, each, std::multiplies()),
         combined("product with fewer channels", real_types, Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
         combined("product with one factor", real_types, Combine::product, Shape{}, {1, 6, 5, 13}, std::multiplies()),
-        combined("quotient", real_types, Combine::quotient, wide, wide, std::divides(), {no_halves_on_cpu}),
-        combined("quotient by channel", real_types, Combine::quotient, whole, each, std::divides(), {no_halves_on_cpu}),
+        only_as_listed(
+            combined("quotient", real_types, Combine::quotient, wide, wide, std::divides(), {no_halves_on_cpu})),
+        only_as_listed(combined("quotient by channel", real_types, Combine::quotient, whole, each, std::divides(),
+                                {no_halves_on_cpu})),
         with_constant("sum with a constant", Combine::sum, std::plus()),
         with_constant("product with a constant", Combine::product, std::multiplies()),
         rectified_sum("rectified sum", real_and_bytes, wide),
@@ -198,7 +218,14 @@ Cases elements_cases() {
         gated("gated, with slopes", real_types, {2, 5, 1, 1}, false, Act::prelu, 5),
         gated("gated, with one slope", real_types, {2, 5, 3, 1}, false, Act::prelu, 1),
         normalized("normalized", real_types, {.range = Range{-1, 2}}),
-        normalized("normalized bytes", floats_only, {.type = DataType::u8, .range = Range{0, 255}}),
+        only_as_listed(normalized("normalized bytes", floats_only, {.type = DataType::u8, .range = Range{0, 255}})),
+        {"unnormalized", real_types, [](Net& n) {
+             const Value x = n.input({2, 3, 3, 11});
+             const Floats mean = n.numbers(3), factor = n.numbers(3, {0.5f, 2});
+             return n.made(unnormalize(n.b, x, mean, factor), [&](int i, int c, int h, int w) {
+                 return x(i, c, h, w) / factor[size_t(c)] + mean[size_t(c)];
+             });
+         }},
         {"clamped", real_types, [](Net& n) {
              const Value x = n.input({2, 5, 3, 7});
              const Floats lower = n.numbers(5, {-0.6f, 0}), upper = n.numbers(5, {0.1f, 0.8f});

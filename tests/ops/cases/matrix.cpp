@@ -54,6 +54,52 @@ Case weighted(std::string name, Shape in, int outputs, InnerProductOptions optio
     if (options.per_row) c.refusals = {{Backend::cpu, DataType::u8, tarn_unsupported}};
     return c;
 }
+
+// A known inverse: rows of a reflection I − 2 · v · vᵀ / |v|², which undoes itself, doubled and moved down by one.
+Case inverted(std::string name, int size) {
+    return {name, real_types, [=](Net& n) {
+        const Floats v = n.numbers(size_t(2 * 3 * size));
+        const auto reflection = [&](int item, int c, int y, int x) {
+            const Floats own = v.subspan(size_t((item * 3 + c) * size), size_t(size));
+            double squares = 0;
+            for (const double each : own) squares += each * each;
+            return (x == y) - 2.0 * own[size_t(y)] * own[size_t(x)] / squares;
+        };
+        Plain matrices({2, 3, size, size});
+        const Value in = n.input(matrices.fill([&](int item, int c, int y, int x) {
+            return 2 * reflection(item, c, (y + 1) % size, x);
+        }));
+        return n.made(inverse(n.b, in), [&](int item, int c, int y, int x) {
+            return reflection(item, c, y, (x + 1) % size) / 2;
+        });
+    }};
+}
+
+// Gates in the order input, forget, cell, output. Output and cell start at 0.
+Case recurrent(std::string name, int times, int inputs, int units, float bias_range = 1) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input({2, 1, times, inputs});
+        const size_t rows = size_t(4 * units);
+        const Floats of_input = n.numbers(rows * size_t(inputs)),
+                     of_output = n.numbers(rows * size_t(units), {-0.4f, 0.4f});
+        const Floats bias = n.numbers(rows, {-bias_range, bias_range});
+        Plain y({2, 1, times, units}), cells({2, 1, 1, units});
+        y.fill([&](int item, int, int t, int u) {
+            const auto gate = [&](int which) {
+                const int row = which * units + u;
+                double sum = bias[size_t(row)];
+                for (int i = 0; i < inputs; ++i) sum += double{of_input[size_t(row * inputs + i)]} * x(item, 0, t, i);
+                for (int i = 0; i < units && t > 0; ++i)
+                    sum += double{of_output[size_t(row * units + i)]} * y(item, 0, t - 1, i);
+                return which == 2 ? std::tanh(sum) : 1 / (1 + std::exp(-sum));
+            };
+            float& cell = cells(item, 0, 0, u);
+            cell = float(gate(1) * cell + gate(0) * gate(2));
+            return gate(3) * std::tanh(cell);
+        });
+        return n.made(lstm(n.b, x, of_input, of_output, bias), std::move(y));
+    }};
+}
 }
 
 Cases matrix_cases() {
@@ -65,7 +111,15 @@ Cases matrix_cases() {
         product("constant times input", {1, 1, 6, 7}, {2, 5, 7, 33}, left, Act::relu6),
         product("constants times input", {1, 5, 1, 3}, {2, 5, 3, 7}, left),
         product("input times constant", {2, 1, 5, 33}, {1, 1, 33, 7}, right),
-        product("items times constant", {2, 33, 1, 1}, {1, 1, 33, 7}, right, Act::prelu),
+        refused_by(Backend::opencl, tarn_bad_argument,
+                   product("items times constant", {2, 33, 1, 1}, {1, 1, 33, 7}, right, Act::prelu)),
+        product("input times constant, with slopes", {2, 1, 5, 3}, {1, 1, 3, 7}, right, Act::prelu),
+        inverted("inverse of one element", 1),
+        inverted("inverse of 3 x 3", 3),
+        inverted("inverse of 13 x 13", 13),
+        recurrent("LSTM", 7, 5, 9),
+        recurrent("LSTM of one step", 1, 13, 1),
+        recurrent("LSTM, saturated", 3, 4, 13, 200),
         weighted("inner product of one item", {1, 5, 3, 7}, 9, {}),
         weighted("inner product of two items", {2, 5, 1, 1}, 33, {.act = Act::prelu}, false),
         weighted("inner product of many items", {9, 5, 3, 7}, 7, {.act = Act::relu6}),

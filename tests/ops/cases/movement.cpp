@@ -148,10 +148,10 @@ Case cropped(std::string name, CropWindow window) {
     }, {}, {no_halves_on_cpu}};
 }
 
-Case padded(std::string name, Types types, Shape shape, PadOptions o) {
+Case padded(std::string name, Types types, Shape shape, PadOptions o, decltype(&pad) call = pad3d) {
     return {name, types, [=](Net& n) {
         const Value x = n.input(shape, {.layout = TarnLayout::nchw});
-        return n.moved(pad3d(n.b, x, o), [&](int i, int c, int h, int w, int z) {
+        return n.moved(call(n.b, x, o), [&](int i, int c, int h, int w, int z) {
             const Shape p = {i, c, border_index(o.mode, h - o.pad.top, shape.h),
                              border_index(o.mode, w - o.pad.left, shape.w),
                              border_index(o.mode, z - o.front, shape.d)};
@@ -226,15 +226,15 @@ Cases movement_cases() {
         joined("joined rows", dim_h, 3),
         joined("joined columns", dim_w, 33),
         joined("joined into a range that clips", dim_c, 3, Range{-0.2f, 0.4f}),
-        {"joined with a constant", real_types, [](Net& n) {
+        only_as_listed({"joined with a constant", real_types, [](Net& n) {
              const Value x = n.input({2, 2, 3, 3});
              const Floats added = n.numbers(18), slopes = n.numbers(4);
              const ConcatOptions o = {.constant = added, .constant_shape = {1, 2, 3, 3}, .act = Act::prelu, .slopes = slopes};
              return n.made(concat(n.b, {x}, dim_c, o), [&](int i, int c, int y, int w) {
                  return activated(c < 2 ? x(i, c, y, w) : added[size_t(9 * (c - 2) + 3 * y + w)], Act::prelu, slopes[size_t(c)]);
              });
-         }},
-        {"three joined across two seams", real_types, [](Net& n) {
+         }}),
+        only_as_listed({"three joined across two seams", real_types, [](Net& n) {
              const Value x = n.input({2, 2, 3, 6}), y = n.input({2, 2, 3, 5}), z = n.input({2, 2, 3, 6});
              const Floats slopes = n.numbers(2);
              const Tensor all = concat(n.b, {x, y, z}, dim_w, {.act = Act::prelu, .slopes = slopes});
@@ -242,6 +242,11 @@ Cases movement_cases() {
                  const float value = w < 6 ? x(i, c, h, w) : w < 11 ? y(i, c, h, w - 6) : z(i, c, h, w - 11);
                  return activated(value, Act::prelu, slopes[size_t(c)]);
              });
+         }}),
+        {"moved into another range", {}, [](Net& n) {
+             const Value x = n.input(odd);
+             return n.made(tile(n.b, x, {1, 1, 1, 1}), [&](int i, int c, int h, int w) { return x(i, c, h, w); },
+                           Range{-0.2f, 0.4f});
          }},
         {"shuffled", real_and_bytes, [](Net& n) {
              const Value x = n.input({2, 12, 3, 5});
@@ -298,8 +303,12 @@ Cases movement_cases() {
         padded("padded by many reflections", real_types, {2, 5, 3, 1}, {.pad = {9, 2, 8, 3}, .mode = reflect}),
         padded("padded by less than nothing", real_types, odd, {.pad = {-1, -2, 2, -1}, .mode = symmetric}),
         padded("padded along D", {DataType::f32}, volume, {.pad = 1, .front = 2, .back = 1, .mode = reflect}),
+        padded("a constant around planes", real_types, odd, {.pad = {1, 2, 0, 3}, .value = 1.5f}, pad),
+        padded("a reflection around planes", real_types, odd, {.pad = {2, 1, 1, 3}, .mode = reflect}, pad),
+        padded("a mirror around planes", real_types, odd, {.pad = {2, 1, 3, 2}, .mode = symmetric}, pad),
+        padded("the edge around planes", real_types, odd, {.pad = {2, 1, 0, 3}, .mode = replicate}, pad),
         upsampled("doubled", real_and_bytes, {2, 5, 3, 33}, 2),
-        upsampled("tripled and halved", real_types, odd, 3, 0.5f),
+        only_as_listed(upsampled("tripled and halved", real_types, odd, 3, 0.5f)),
         upsampled("41 times as large", real_and_bytes, {1, 1, 2, 3}, 41),
         picked("items picked by a list", dim_n, IndexForm::list),
         picked("channels picked by a list", dim_c, IndexForm::list),

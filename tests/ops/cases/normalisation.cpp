@@ -53,7 +53,7 @@ Case not_on_cpu(int status, Case c) { return refused_by(Backend::cpu, status, st
 
 // The first of equals. Without a type, the indices have the net's.
 Case place_of(std::string name, Reduce extreme, Dimension axis, Shape in, DataType indices = DataType::none) {
-    const Case c = {name, real_types, [=](Net& n) {
+    Case c = {name, real_types, [=](Net& n) {
         const Value x = with_ties(n, in, axis == all_places ? 3 : 1);
         const bool largest = extreme == Reduce::largest;
         const Tensor y = (largest ? argmax : argmin)(n.b, x, axis, indices == DataType::none ? n.type : indices);
@@ -63,6 +63,7 @@ Case place_of(std::string name, Reduce extreme, Dimension axis, Shape in, DataTy
             return axis != all_places ? i : w == 0 ? i / in.w / in.h : w == 1 ? i / in.w % in.h : i % in.w;
         });
     }, {no_halves_on_cpu}};
+    if (axis != (extreme == Reduce::largest ? dim_w : dim_c)) c = refused_by(Backend::vulkan, tarn_unsupported, c);
     if (axis == dim_w) return refused_by(Backend::opencl, tarn_bad_argument, c);
     return axis == all_places ? not_on_cpu(tarn_unsupported, c) : c;
 }
@@ -92,10 +93,13 @@ Case reduced(std::string name, Shape in, Reduce kind, std::vector<Dimension> axe
         return n.made(reduce(n.b, x, kind, axes), [&](int item, int c, int h, int w, int z) {
             const std::vector<double> all = planes ? plane(x, item, c) : along(x, axes[0], item, c, h, w, z);
             if (kind == Reduce::mean) return sum(all) / double(all.size());
-            return kind == Reduce::sum ? sum(all) : kind == Reduce::largest ? std::ranges::max(all) : std::ranges::min(all);
+            if (kind == Reduce::sum) return sum(all);
+            return kind == Reduce::largest ? std::ranges::max(all) : std::ranges::min(all);
         });
     }, {no_halves_on_cpu}};
     const bool on_cpu = planes ? kind <= Reduce::sum : axes[0] == dim_c && kind != Reduce::smallest;
+    for (const DataType type : {DataType::f16, DataType::u8})
+        c.refusals.push_back({Backend::vulkan, type, tarn_bad_argument});
     if (!on_cpu) c.refusals.push_back({Backend::cpu, DataType::f32, tarn_bad_argument});
     return c;
 }
@@ -113,7 +117,8 @@ struct Normed {
         : values(x.shape) {
         for (size_t first = 0; first < x.data.size(); first += run) {
             const std::vector<double> all(&x.data[first], &x.data[first] + run);
-            const double mean = sum(all) / double(run), deviation = std::sqrt(squares(all, mean) / double(run) + o.epsilon);
+            const double mean = sum(all) / double(run),
+                         deviation = std::sqrt(squares(all, mean) / double(run) + o.epsilon);
             least_deviation = std::min(least_deviation, deviation);
             for (size_t i = first; i < first + run; ++i) {
                 const size_t c = i / size_t(x.shape.d * x.shape.h * x.shape.w) % size_t(x.shape.c);
@@ -157,11 +162,12 @@ Case normed_times_plus(std::string name, Shape in, bool affine, Act act) {
 }
 
 Case group_normed(std::string name, Shape in, int groups, bool affine, Act act) {
-    return {name, real_types, [=](Net& n) {
+    const Case c = {name, real_types, [=](Net& n) {
         const Value x = n.input(in);
         const NormOptions o = norm_options(n, in.c, affine, act);
         return n.made(group_norm(n.b, x, groups, o), Normed(x, in.elements() / size_t(in.n * groups), o).values);
     }};
+    return in.c / groups % 4 ? refused_by(Backend::vulkan, tarn_no_backend, c) : c;
 }
 
 Case layer_normed(std::string name, Shape in, NormOver over, bool affine, Act act) {
@@ -218,6 +224,8 @@ Cases normalisation_cases() {
         place_of("argmax of columns, as integers", largest, dim_w, {2, 5, 3, 33}, DataType::i32),
         place_of("argmin of channels", smallest, dim_c, {2, 5, 3, 33}),
         place_of("argmin of a volume's channels, as integers", smallest, dim_c, {2, 5, 3, 7, 3}, DataType::i32),
+        place_of("argmax of columns, in the net's type", largest, dim_w, {2, 5, 3, 7}),
+        place_of("argmin of channels, as floats", smallest, dim_c, {2, 5, 3, 7}, DataType::f32),
         place_of("argmin of columns", smallest, dim_w, {2, 5, 3, 7}),
         place_of("argmin of places", smallest, all_places, {2, 3, 11, 7, 3}, DataType::i32),
         reduced("mean of channels", {2, 5, 3, 7}, Reduce::mean, {dim_c}),
@@ -241,6 +249,8 @@ Cases normalisation_cases() {
         group_normed("group norm, with slopes", {2, 10, 9, 13}, 2, true, Act::prelu),
         group_normed("group norm of single channels", {2, 5, 3, 1}, 5, false, Act::prelu),
         group_normed("group norm of a volume", {2, 6, 3, 5, 3}, 2, true, Act::relu6),
+        group_normed("group norm of whole blocks", {2, 20, 3, 7}, 5, true, Act::prelu),
+        group_normed("group norm of a volume's blocks", {2, 16, 3, 5, 3}, 2, false, Act::none),
         layer_normed("layer norm of rows", {2, 5, 3, 7}, NormOver::row, false, Act::none),
         layer_normed("layer norm of rows, with slopes", {2, 5, 9, 33}, NormOver::row, true, Act::prelu),
         layer_normed("layer norm of a volume's rows", {2, 3, 5, 6, 3}, NormOver::row, true, Act::relu),

@@ -44,7 +44,7 @@ Case summed(std::string name, Shape in, int outputs, Options options, Describe d
         if (o.act == Act::prelu) o.slopes = n.numbers(whole_numbers(size_t(outputs), 4));
         const Tensor y = describe(n.b, x, o, weights, bias);
         return n.moved(y, reference(x, n.b.shape(y), o, weights, bias));
-    }, {no_halves_on_cpu}};
+    }};
 }
 
 Case convolution(std::string name, Shape in, int outputs, const ConvOptions& o) {

@@ -49,6 +49,13 @@ Case nearest_sample(std::string name, Extent size, Nearest mode) {
     }};
 }
 
+Value nearest_from_middles(Net& n) {
+    const Value x = n.input({2, 5, 5, 7});
+    return n.moved(resize_nearest(n.b, x, {11, 3}, Nearest::before, true), [&](int item, int c, int h, int w) {
+        return x(item, c, (2 * h + 1) * 5 / (2 * 11), (2 * w + 1) * 7 / (2 * 3));
+    });
+}
+
 // Places count in rows as they are stored: those of halves are rounded up to four.
 Value largest_with_places(Net& n) {
     Plain values({2, 5, 6, 7});
@@ -112,12 +119,28 @@ Value trilinear(Net& n) {
     })[0];
     return n.made(y, [&](int item, int c, int h, int w, int z) { return ramp(item, c, h / 2.0, w / 3.0, z / 2.0); });
 }
+
+// Channel k: the mean over c of a(c, y, x) · b(c, y, x − k · step), 0 outside.
+Case likeness(std::string name, Shape in, int shifts, int step) {
+    return {name, real_types, [=](Net& n) {
+        const Value a = n.input(in), b = n.input(in);
+        return n.made(cost_volume(n.b, a, b, shifts, step), [&](int item, int k, int y, int x) {
+            const int64_t column = x - int64_t{k} * std::max(1, step);
+            double sum = 0;
+            for (int c = 0; c < in.c && column >= 0; ++c) sum += double{a(item, c, y, x)} * b(item, c, y, int(column));
+            return sum / in.c;
+        });
+    }};
+}
 }
 
 Cases windows_cases() {
     constexpr PoolKind mean = PoolKind::average;
     using enum PoolRounding;
     return {
+        likeness("cost volume", {2, 5, 3, 7}, 9, 0),
+        likeness("cost volume in steps of 3", {2, 3, 5, 33}, 4, 3),
+        likeness("cost volume in steps beyond all numbers", {1, 1, 1, 5}, 5, 1 << 30),
         pooling("largest of 3 x 3", {2, 3, 23, 19}, {.window = 3, .stride = 2, .pad = 1, .rounding = up}),
         pooling("largest of 2 x 2", {2, 3, 13, 11}, {.window = 2, .stride = 2, .rounding = up_inside}),
         pooling("largest of 5 x 5", {2, 3, 7, 6}, {.window = 5, .stride = 1, .pad = 2}),
@@ -157,6 +180,7 @@ Cases windows_cases() {
         volume_pooling("mean of 3 x 3 x 3, with its pads", {2, 5, 6, 8, 4},
                        {{.kind = mean, .window = 3, .stride = 2, .pad = 1, .rounding = up, .count_pads = true},
                         3, 2, 1, 1}),
+        refused_by(Backend::cpu, tarn_unsupported, {"nearest, from middles", real_types, nearest_from_middles}),
         nearest_sample("nearest before", {11, 33}, Nearest::before),
         nearest_sample("nearest before, fewer", {2, 3}, Nearest::before),
         nearest_sample("nearest", {11, 33}, Nearest::rounded),

@@ -1,4 +1,4 @@
-// A tensor that a layer keeps for itself, from prepare to release. The model holds its record, with the planned extents.
+// A tensor that a layer keeps for itself, from prepare to release. The model holds its record, as it was planned.
 //
 //     if (ClPass pass = l.pass(state.kernel, name)) pass.bind(out, {in, out, own_tensor(l, state.marks, in, l.type)});
 //     make_memory(l, state.marks);
@@ -22,7 +22,8 @@ inline ClTensor own_tensor(const ClLayer& l, ClOwnTensor& record, const Shape& s
 // Does something only while the layer is prepared.
 inline void make_memory(const ClLayer& l, ClOwnTensor& record) {
     if (l.step != ClLayer::Step::prepare) return;
-    record.device = tarn_cl_mem_create_buffer(record.type, record.extent[0], record.extent[1], record.extent[2], {1, 1, 1});
+    record.device =
+        tarn_cl_mem_create_buffer(record.type, record.extent[0], record.extent[1], record.extent[2], {1, 1, 1});
     require(record.device != nullptr, tarn_no_room);
 }
 }

@@ -141,7 +141,7 @@ VulkanTensor VulkanLayer::tensor(uint32_t i, Shape shape, DataType wanted) const
 }
 
 VulkanTensor VulkanLayer::weights(uint32_t i, Shape shape, int groups) const {
-    TarnTensor& constant = constant_of(i, type);
+    TarnTensor& constant = constant_of(i, is_quantised(type) ? DataType::u8 : type);
     require(shape_of(constant) == shape, tarn_bad_argument);
     require(shape.d == 1 ? is_vk_blocked(constant.layout) || constant.layout == vk_tap_major_3d
                          : constant.layout == vk_tap_major_3d,
@@ -150,7 +150,6 @@ VulkanTensor VulkanLayer::weights(uint32_t i, Shape shape, int groups) const {
     const TarnVkConstant data = stored(net, constant, shape, constant.layout);
     VulkanTensor made = described(constant, shape);
     made.memory = once(constant, data, groups, [&] { return tarn_vk_tensor_upload(data, groups, record); });
-    require(!made.memory->is_image() || made.memory->dimensionality == 3, tarn_no_room);
     return made;
 }
 
@@ -163,7 +162,8 @@ VulkanTensor VulkanLayer::nothing(DataType wanted) const {
 
 VulkanTensor VulkanLayer::slopes(uint32_t activation, uint32_t channels) const {
     require(Act(activation) <= Act::prelu, tarn_bad_argument);
-    return Act(activation) == Act::prelu ? vector(constants() - 1, channels) : nothing();
+    const DataType real = is_quantised(type) ? DataType::f32 : type;
+    return Act(activation) == Act::prelu ? vector(constants() - 1, channels, real) : nothing(real);
 }
 
 void VulkanLayer::pass(VulkanPipeline& pipeline, TarnVkSize& local, const VulkanPass& pass) const {

@@ -1,0 +1,105 @@
+// A convolution's layer as the CPU reads it: what its two records and the builder share.
+#pragma once
+#include <bit>
+
+#include "ops/convolution/convolution_layer.h"
+#include "ops/convolution/layer.h"
+#include "ops/convolution/packed_kernels.h"
+#include "platform/processor.h"
+
+namespace ops {
+extern const TarnKernelRecord cpu_kernel_convolution_direct, cpu_kernel_convolution_packed;
+
+#pragma pack(push, 1)
+struct TarnConvDirectState {
+    Word tag;
+    uint32_t scratch;
+    uint32_t multipliers, shifts;     // of bytes per channel: the records of two of the layer's constants
+    uint32_t reserved[5];
+    uint32_t scratch_size;
+};
+#pragma pack(pop)
+static_assert(sizeof(TarnConvDirectState) == 40);
+
+// The constants of a layer of bytes that is requantised channel by channel.
+enum PerChannelConstant { multipliers_constant = 2, shifts_constant, zero_points_constant };
+
+// Calls body.operator()<T>() for the types that a convolution can have; for others the result is 0.
+template <class Body> uint64_t with_conv_type(DataType type, Body&& body) {
+    if (type == DataType::f32) return body.template operator()<float>();
+    if (type == DataType::f16) return body.template operator()<Half>();
+    return type == DataType::u8 ? body.template operator()<uint8_t>() : 0;
+}
+
+struct CpuConvLayer {
+    CpuConvLayer(TarnNet* net, uint32_t offset)
+        : net(net), offset(offset), l(*at<ConvolutionLayer>(net, offset)), in(view(input(net, offset))),
+          out(view(output(net, offset))), depthwise(l.group == in.shape.c && l.group == out.shape.c) {}
+
+    // The shape rule lets a stride hide that the window is larger than its padded input.
+    bool can_run() const {
+        return is_sound(l, in, out) && l.border_mode <= BorderMode::replicate && in.shape.n == out.shape.n &&
+               (l.kernel_h - 1) * int64_t{l.dilation_h} < int64_t{in.shape.h} + l.pad_top + l.pad_bottom &&
+               (l.kernel_w - 1) * int64_t{l.dilation_w} < int64_t{in.shape.w} + l.pad_left + l.pad_right;
+    }
+    bool lacks_arithmetic() const { return in.type == DataType::f16 && !has_half_arithmetic(); }
+    int groups() const { return depthwise ? 1 : l.group; }        // a depthwise kernel takes all at once
+    int64_t weight_count() const {
+        return times(times(out.shape.c, in.shape.c / l.group), times(l.kernel_h, l.kernel_w));
+    }
+
+    // Bytes find it in the word's lowest.
+    template <class T> T border() const {
+        if constexpr (is_byte<T>) return uint8_t(std::bit_cast<uint32_t>(float{l.pad_value}));
+        else return T(l.pad_value);
+    }
+
+    // For the first group of the first item, without constants.
+    template <class T> ConvPlanes<T> planes() const {
+        auto args = plane_arguments<ConvPlanes<T>, T>(in, out);
+        args.in_c /= groups(), args.out_c /= groups();
+        args.in_row_pitch = int32_t(in.step[dim_h]), args.out_row_pitch = int32_t(out.step[dim_h]);
+        args.pad_top = l.pad_top, args.pad_left = l.pad_left;
+        args.pad_bottom = l.pad_bottom, args.pad_right = l.pad_right;
+        args.border_mode = l.border_mode;
+        args.border_value = border<T>();
+        return args;
+    }
+
+    // False: the layer says that it has one, and hasn't.
+    template <class T> bool find_bias(ConvPlanes<T>& args) const {
+        args.bias_flag = l.bias_term;
+        if (l.bias_term) args.bias = bias_data<BiasOf<T>>(net, offset, out.shape.c);
+        return !l.bias_term || args.bias;
+    }
+
+    TarnNet* const net;
+    const uint32_t offset;
+    const ConvolutionLayer& l;
+    const TensorView in, out;
+    const bool depthwise;
+};
+
+constexpr bool is_right_shift(int32_t shift) { return shift >= 0 && shift <= 63; }
+
+// Holds the numbers of a layer of bytes that has one of each for all channels.
+struct LayerRequantisation {
+    explicit LayerRequantisation(const CpuConvLayer& layer)
+        : multiplier(layer.l.out_multiplier), shift(layer.l.out_shift), out_zero_point(uint8_t(layer.out.zero_point)) {
+        if (const TarnTensor* const weights = constant(layer.net, layer.offset, 0))
+            weight_zero_point = weights->zero_point;
+    }
+    Requantisation numbers() const { return {&multiplier, &shift, &weight_zero_point, false, out_zero_point}; }
+
+    int32_t multiplier, shift, weight_zero_point = 0;
+    uint8_t out_zero_point;
+};
+
+// The path of the packed record that serves the layer with weights of this layout; null: none does.
+const PackedPath* packed_path(const CpuConvLayer& layer, TarnLayout layout);
+// Bytes of the net's workspace tensor: what it must have for the path to be taken, and what the run would like.
+uint64_t least_workspace(const CpuConvLayer& layer, const PackedPath& path);
+uint64_t wanted_workspace(const CpuConvLayer& layer, const PackedPath& path);
+// Whether the choice of kernels binds the packed record: only where its run would accept the layer.
+bool takes_packed_record(TarnNet* net, uint32_t layer);
+}

@@ -1,0 +1,28 @@
+// The one pass of the Vulkan records that give elements other places (rearrange.comp).
+//
+// Whoever names a rule makes sure that it leads to no place outside the input.
+#pragma once
+#include "ops/frame/vulkan/quantised.h"
+
+namespace ops {
+struct VulkanMove {
+    std::string shader;
+    VulkanWords constants = {};
+    VulkanWords words;                            // the rule's own; both shapes and the quantisation follow
+    std::optional<TarnVkSize> local = TarnVkSize{32, 32, 32};
+};
+VulkanPass move_pass(const VulkanTensor& in, const VulkanTensor& out, const VulkanMove& move);
+inline void move_on_vulkan(const VulkanLayer& layer, VulkanState& state, const VulkanMove& move) {
+    layer.pass(state, move_pass(layer.in(), layer.out(), move));
+}
+
+// The first six words of most rules, and the local size that they wish for.
+inline VulkanWords both_extents(const VulkanTensor& in, const VulkanTensor& out) {
+    return {in.w, in.h, in.blocks(), out.w, out.h, out.blocks()};
+}
+inline TarnVkSize by_eight_channels(const VulkanTensor& out) { return {32, 32, groups_of(8, out.c)}; }
+
+// From the input's axis for each of the output's; five count as N, C, D, H, W. The word has three bits for each
+// dimension of the output, which name one of the input. 2: an axis is missing, or the output has another shape.
+uint32_t order_word(const VulkanLayer& layer, const std::array<uint32_t, dimensions>& order, size_t axes);
+}
