@@ -166,6 +166,9 @@ private:
             const Piece *const piece = find(place), *const end = find(place + 3);
             require(!piece || (piece->kind == Kind::layer && place - piece->offset >= sizeof(TarnLayer)), tarn_mismatch);
             require(!end || end == piece, tarn_mismatch);
+            for (const TarnArenaVector* edges : {&net->inputs, &net->outputs})         // nor the pointer to a buffer
+                for (const uint32_t edge : entries(net, *edges))
+                    require(place - edge >= offsetof(TarnEdgeLayer, type), tarn_mismatch);
         }
     }
 

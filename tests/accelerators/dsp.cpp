@@ -35,6 +35,9 @@ TEST(Dsp, BytesBecomeFloatsOnTheHost) {
     const float scale = Tarn_Net_GetOutputScale(session.net, 0);
     for (size_t i = 0; i < 74; ++i) EXPECT_EQ(floats[i], scale * session.buffers[0].bytes[i] - scale * 100) << i;
     EXPECT_EQ(floats[74], 0);
+    const int32_t longer[] = {2, 1, 1, 40};
+    Tarn_Net_SetOutputShape(session.net, 0, longer);
+    EXPECT_EQ(Tarn_Net_Forward(session.net, nullptr), tarn_bad_argument);
 
     Session real(passage({1, 1, 1, 4}, TarnLayout::nchw, DataType::f32), dsp);
     real.run();

@@ -256,6 +256,16 @@ TEST(Edges, WhatIsExportedAsItIsOutlivesItsSource) {
     expect_passage(OpenNet(b.finish(Backend::cpu)).net, plain_shape, {f32, nchw}, {f32, nchw});
 }
 
+TEST(Edges, DensePlanesAreSpreadInPlace) {
+    NetBuilder b;
+    const Tensor dense = layout_export(b, b.input(plain_shape), {}, {.align = {{1, 4, 1, 1, 1}}});
+    b.output(layout_convert(b, dense, {}));
+    Blobs model = b.finish(Backend::cpu);
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(model.graph.data());
+    tensor(graph, 2).slot = tensor(graph, 1).slot;
+    expect_passage(OpenNet(model).net, plain_shape, {f32, nchw}, {f32, nchw});
+}
+
 TEST(Edges, ExchangesRefuseOtherForms) {
     struct Refusal {
         Tensor (*layer)(NetBuilder&, Tensor, const ExchangeOptions&, const Format&);

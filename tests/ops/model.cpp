@@ -205,6 +205,7 @@ TEST(Model, DamagedRecordsLeadNowhere) {
     const std::vector<Damage> of_the_plan = {
         {"a tensor larger than the plan", tarn_mismatch,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).planned_size = n.workspace_size + 1; }},
+        {"no plan", tarn_no_data, [](TarnNet& n) { n.net_state = 0; }},
         {"a plan larger than the workspace", tarn_no_room,
          [](TarnNet& n) { at<TarnCpuNetState>(&n, n.net_state)->size += 16; }},
         {"scratch outside the plan", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = n.workspace_size; }},

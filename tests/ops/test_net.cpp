@@ -100,6 +100,7 @@ std::vector<Damage> damages_of_any_model() {
          [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 32); }},
         {"a scalar for a layer's inputs", tarn_mismatch,
          [](TarnNet& n) { add_scalar(n, entries(&n, n.layers)[0] + 16); }},
+        {"a scalar for a caller's pointer", tarn_mismatch, [](TarnNet& n) { add_scalar(n, entries(&n, n.inputs)[0] + 36); }},
         {"a layer outside", tarn_mismatch, [](TarnNet& n) { entries(&n, n.layers)[0] = n.size; }},
         {"a layer that comes twice", tarn_mismatch,
          [](TarnNet& n) { entries(&n, n.layers)[0] = entries(&n, n.layers)[1]; }},

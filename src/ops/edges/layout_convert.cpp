@@ -1,5 +1,7 @@
 // Layout convert: takes a tensor in the form that another engine has written, and makes an ordinary one of it. Fixed
 // point becomes floats, or bytes that are cut off.
+#include <cstring>
+
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"
 #include "ops/operators.h"
@@ -16,6 +18,14 @@ int from_fixed_point(const TarnTensor& x, const TarnTensor& y, float divisor) {
         copy_as<int32_t, uint8_t>(in, out, [factor = 1 / (out.scale * divisor), zero = float(out.zero_point)](int32_t v) {
             return to_int<uint8_t>(__builtin_fmaf(factor, float(v), zero));
         });
+    return tarn_ok;
+}
+
+// A stored plan may give both tensors one block. Planes move up then, the last one first.
+int spread_in_place(const ViewOf<float>& in, const ViewOf<float>& out) {
+    if (!out.has_dense_rows() || out.shape.d > 1) return tarn_bad_argument;
+    for (int n = in.shape.n; n-- > 0;)
+        for (int c = in.shape.c; c-- > 0;) std::memmove(out.at(n, c), in.at(n, c), sizeof(float) * size_t(in.samples()));
     return tarn_ok;
 }
 
@@ -38,6 +48,7 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     const bool channels_last = turns && form != Exchange::dense;
     const bool floats_only = channels_last && form == Exchange::channels_last;
     if (y.type != x.type || !(floats_only ? x.type == DataType::f32 : is_exchanged(x.type))) return tarn_bad_argument;
+    if (!channels_last && x.host == y.host && x.type == DataType::f32) return spread_in_place(view(x).dense(), planar_view(y));
     copy(channels_last ? view(x).interleaved() : view(x).dense(), planar_view(y));
     return tarn_ok;
 }

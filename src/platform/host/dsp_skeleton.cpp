@@ -112,6 +112,8 @@ int forward(const Call& call, const DspForwardMethod& method) {
         const DspRecord& record = records[i];
         require(record.buffer_size().value_or(0) && far.item_bytes(i), tarn_unsupported);
         require(*record.buffer_size() <= sent.size(), tarn_no_room);
+        // The host looks for those bytes by the sizes that it knows.
+        require(!wants_floats(far, i, record) || *record.buffer_size() == sent.size(), tarn_bad_argument);
         const size_t items = size_t(record.dims[dim_n]), step = *record.buffer_size() / items;
         const size_t bytes = wants_floats(far, i, record) ? step / sizeof(float) : step;
         buffers.push_back(sent);
