@@ -24,7 +24,6 @@ template <class T> std::vector<T> unwritten(size_t count) {
 
 template <class T> struct ConvCall {
     using Numbers = std::vector<float>(size_t count, unsigned seed);
-    using Transformed = std::conditional_t<is_byte<T>, int16_t, T>;
 
     ConvCall(ConvWindow w, bool depthwise, Shape in, int outputs, Pads pad, Numbers* numbers)
         : window(w), depthwise(depthwise), depth((depthwise ? 1 : in.c) * w.kernel_h * w.kernel_w) {
@@ -75,16 +74,7 @@ template <class T> struct ConvCall {
         return outputs();
     }
 
-    // By output channel, input channel and position.
-    std::vector<Transformed> transformed() const {
-        std::vector<Transformed> all;
-        for (size_t first = 0; first < weights.size(); first += 9) {
-            double kernel[9];
-            for (size_t k = 0; k < 9; ++k) kernel[k] = float(weights[first + k]) - float(weight_zero_point);
-            for (const double u : winograd_weights(kernel)) all.push_back(Transformed(float(is_byte<T> ? 4 * u : u)));
-        }
-        return all;
-    }
+    std::vector<WinogradNumber<T>> transformed() const { return transformed_weights<9, T>(weights, weight_zero_point); }
 
     const ConvWindow window;
     const bool depthwise;

@@ -102,15 +102,10 @@ uint64_t scratch(TarnNet* net, uint32_t offset) {
     return layer.in.type == DataType::u8 ? wanted_scratch<uint8_t>(layer) : wanted_scratch<float>(layer);
 }
 
-// The dimensions of packed weights stay those of the plain ones, which take less room.
 template <class T> const T* find_weights(const CpuConv3dLayer& layer, const Convolution<T>& c) {
-    const ptrdiff_t plain = times(conv3d_blocks(Conv3dLayout::plain, c).elements(), layer.groups());
-    if (!constant_data<T>(layer.net, layer.offset, 0, plain)) return nullptr;
-    const size_t size = is_byte<T> && layer.layout == Conv3dLayout::winograd ? sizeof(int16_t) : sizeof(T);
-    const uint64_t elements = uint64_t(times(conv3d_blocks(layer.layout, c).elements(), layer.groups()));
-    const TarnTensor& stored = *constant(layer.net, layer.offset, 0);
-    if (stored.data % size != 0) return nullptr;
-    return static_cast<const T*>(stored_data(layer.net, stored, type_of<T>, elements * size / sizeof(T)));
+    const auto count = [&](Conv3dLayout layout) { return times(conv3d_blocks(layout, c).elements(), layer.groups()); };
+    const auto find = layer.layout == Conv3dLayout::winograd ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
+    return find(layer.net, layer.offset, count(Conv3dLayout::plain), count(layer.layout));
 }
 
 // False: PReLU without slopes. An unknown kind is none.

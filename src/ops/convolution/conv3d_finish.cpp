@@ -13,21 +13,6 @@ template <class T> Conv3dLayout best_layout(const Finishing& f) {
     return pays && layer.can_run() && layer.suits_layout<T>() ? Conv3dLayout::winograd : Conv3dLayout::blocks;
 }
 
-template <class T> void transform(Constant& weights, const WeightBlocks& blocks) {
-    using Stored = std::conditional_t<is_byte<T>, int16_t, T>;
-    constexpr size_t taps = 27;
-    const std::span<const T> plain = weights.elements<T>();
-    const int32_t zero_point = is_byte<T> ? weights.quantisation.zero_point : 0;
-    std::vector<Stored> all;
-    for (size_t first = 0; first < plain.size(); first += taps) {
-        double window[taps];
-        for (size_t k = 0; k < taps; ++k) window[k] = double(plain[first + k]) - zero_point;
-        for (const double u : winograd_weights(window)) all.push_back(Stored(is_byte<T> ? 8 * u : u));
-    }
-    weights.assign<Stored>(pack_weights<Stored>(all, weights.shape.n, blocks));
-    weights.type = type_of<T>;
-}
-
 template <class T> void pack_groups(Constant& weights, int groups, const WeightBlocks& blocks) {
     const std::span<const T> plain = weights.elements<T>();
     const size_t of_group = plain.size() / size_t(groups);
@@ -51,7 +36,7 @@ template <class T> void finish_for_cpu(Finishing& f, const Conv3dOptions& o) {
         l.bias_term = 1;
     }
     const WeightBlocks blocks = conv3d_blocks(layer.layout, layer.convolution<T>());
-    if (transformed) transform<T>(f.constants[0], blocks);
+    if (transformed) pack_for_winograd<27, T>(f.constants[0], blocks);
     else pack_groups<T>(f.constants[0], layer.groups(), blocks);
     f.constants[0].layout = TarnLayout(layer.layout);
 }

@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "ops/convolution/cpu_layer.h"
-#include "ops/convolution/winograd.h"
 #include "ops/frame/workspace_tensor.h"
 
 namespace ops {
@@ -54,29 +53,11 @@ void quantise_layer(Finishing& f) {
     l.out_multiplier = scaling.multiplier, l.out_shift = uint8_t(scaling.shift);
 }
 
-// By output channel, input channel and position.
-template <class Stored, class T> std::vector<Stored> transformed(std::span<const T> weights, int32_t zero_point) {
-    constexpr size_t taps = 9;
-    std::vector<Stored> all;
-    for (size_t first = 0; first < weights.size(); first += taps) {
-        double window[taps];
-        for (size_t k = 0; k < taps; ++k) window[k] = double(float(weights[first + k])) - zero_point;
-        for (const double u : winograd_weights(window)) all.push_back(Stored(float(is_byte<T> ? 4 * u : u)));
-    }
-    return all;
-}
-
 template <class T> void pack(Constant& weights, TarnLayout layout) {
     const int outputs = weights.shape.n;
     const WeightBlocks blocks = weight_blocks(type_of<T>, layout, outputs, weights.shape.c);
-    if (layout == TarnLayout::winograd_3x3) {
-        using Stored = std::conditional_t<is_byte<T>, int16_t, T>;
-        const auto positions = transformed<Stored, T>(weights.elements<T>(), weights.quantisation.zero_point);
-        weights.assign<Stored>(pack_weights<Stored>(positions, outputs, blocks));
-        weights.type = type_of<T>;
-    } else {
-        weights.assign<T>(pack_weights<T>(weights.elements<T>(), outputs, blocks));
-    }
+    if (layout == TarnLayout::winograd_3x3) pack_for_winograd<9, T>(weights, blocks);
+    else weights.assign<T>(pack_weights<T>(weights.elements<T>(), outputs, blocks));
     weights.layout = layout;
 }
 

@@ -80,6 +80,17 @@ struct CpuConvLayer {
     const bool depthwise;
 };
 
+// Constant 0, stored as so many elements. Its dimensions stay those of the plain weights, which take less room.
+// Null: either is too few.
+template <class T, class Element = T>
+const T* packed_weights(TarnNet* net, uint32_t layer, int64_t plain_count, int64_t elements) {
+    if (!constant_data<T>(net, layer, 0, plain_count)) return nullptr;
+    const TarnTensor& stored = *constant(net, layer, 0);
+    if (stored.data % sizeof(Element) != 0) return nullptr;
+    const uint64_t count = uint64_t(elements) * (sizeof(Element) / sizeof(T));
+    return static_cast<const T*>(stored_data(net, stored, type_of<T>, count));
+}
+
 constexpr bool is_right_shift(int32_t shift) { return shift >= 0 && shift <= 63; }
 
 // Holds the numbers of a layer of bytes that has one of each for all channels.

@@ -1,3 +1,4 @@
+// Deconvolution: the rule for its output's size, its record on the CPU, and its description to the builder.
 #include "ops/convolution/deconvolution.h"
 
 #include "ops/convolution/conv_finish.h"

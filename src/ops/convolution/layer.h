@@ -1,5 +1,5 @@
-// What the layers of convolution and deconvolution have in common: groups, a window, its pads, a bias and an activation,
-// under the same names in both records.
+// What the layers of convolution and deconvolution have in common: groups, a window, its pads, a bias and an
+// activation, under the same names in both records.
 #pragma once
 #include <algorithm>
 

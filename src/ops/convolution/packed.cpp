@@ -3,6 +3,7 @@
 #include <cfloat>
 
 #include "ops/convolution/cpu_layer.h"
+#include "ops/convolution/winograd.h"
 #include "ops/frame/run.h"
 #include "ops/frame/workspace_tensor.h"
 
@@ -47,15 +48,12 @@ const PackedPath* accepted_path(const CpuConvLayer& layer) {
     return path && least_workspace(layer, *path) <= workspace_bytes(*workspace) ? path : nullptr;
 }
 
-// The dimensions of packed weights stay those of the plain ones, which take less room.
 template <class T> const T* find_weights(const CpuConvLayer& layer, const PackedPath& path) {
-    const T* const weights = constant_data<T>(layer.net, layer.offset, 0, layer.weight_count());
-    if (!weights || path.depthwise) return weights;
-    const size_t size = is_byte<T> && path.layout == TarnLayout::winograd_3x3 ? sizeof(int16_t) : sizeof(T);
-    const ptrdiff_t elements = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c).elements();
-    const TarnTensor& stored = *constant(layer.net, layer.offset, 0);
-    const bool inside = stored_data(layer.net, stored, type_of<T>, uint64_t(elements) * size / sizeof(T));
-    return inside && stored.data % size == 0 ? weights : nullptr;
+    if (path.depthwise) return constant_data<T>(layer.net, layer.offset, 0, layer.weight_count());
+    const bool transformed = path.layout == TarnLayout::winograd_3x3;
+    const auto find = transformed ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
+    const WeightBlocks blocks = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c);
+    return find(layer.net, layer.offset, layer.weight_count(), blocks.elements());
 }
 
 // False: PReLU without slopes.

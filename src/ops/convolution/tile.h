@@ -31,7 +31,7 @@ template <class Sample> const Sample* at_tap(const Sample* place, ptrdiff_t byte
 
 template <class A> using JobOf = Job<typename A::Data, typename A::Sample>;
 template <class A> using BatchOf = Batch<typename A::Sample, typename A::Out>;
-template <class A> using RowsOf = Rows<typename A::Sample, typename A::Out>;
+template <class A> using RowsOf = OutputRows<typename A::Sample, typename A::Out>;
 
 template <class A, int channels, int vectors, class From> class Tile {
 public:

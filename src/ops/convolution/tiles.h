@@ -25,7 +25,7 @@ template <class Sample, class Out> struct Batch {
 };
 
 // Outputs of one channel, in rows of a vector at least.
-template <class Sample, class Out> struct Rows {
+template <class Sample, class Out> struct OutputRows {
     const Sample* from;
     Out* to;
     int rows, columns;
@@ -36,7 +36,7 @@ template <class Sample, class Out> struct Rows {
 template <class T, class Sample> struct Tiles {
     int lanes, vectors;               // outputs in a vector, and vectors in a batch
     void (*regular)(const Job<T, Sample>&, const Batch<Sample, T>&);
-    void (*depthwise)(const Job<T, Sample>&, int channel, const Rows<Sample, T>&);
+    void (*depthwise)(const Job<T, Sample>&, int channel, const OutputRows<Sample, T>&);
 };
 
 Tiles<float, float> float_tiles(const SumOrder* order);

@@ -4,13 +4,12 @@
 
 namespace ops {
 template <class T> size_t winograd_bytes(const Convolution<T>& c) {
-    using Sample = std::conditional_t<is_byte<T>, int16_t, T>;
     const int positions = c.slices.taps > 1 ? volume_positions : winograd_positions;
     const auto batch = [&](int channels) {
         return Areas::bytes<std::byte>(times(position_pitch(channels), positions * batch_bytes));
     };
-    return Staging<T, Sample>::bytes(tile_windows(c)) + Areas::bytes<int32_t>(c.in_channels) + batch(c.in_channels) +
-           batch(c.out_channels);
+    return Staging<T, WinogradNumber<T>>::bytes(tile_windows(c)) + Areas::bytes<int32_t>(c.in_channels) +
+           batch(c.in_channels) + batch(c.out_channels);
 }
 template size_t winograd_bytes(const Convolution<float>&);
 template size_t winograd_bytes(const Convolution<Half>&);

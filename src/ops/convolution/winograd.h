@@ -46,4 +46,19 @@ constexpr std::array<double, winograd_window> winograd_weights(double a, double 
 }
 std::array<double, winograd_positions> winograd_weights(std::span<const double, 9> window);
 std::array<double, volume_positions> winograd_weights(std::span<const double, 27> window);
+
+template <class T> using WinogradNumber = std::conditional_t<is_byte<T>, int16_t, T>;     // a sample, or a weight
+
+// Plain weights, `taps` to a window, as the kernels multiply them: by output channel, input channel and position.
+template <size_t taps, class T>
+std::vector<WinogradNumber<T>> transformed_weights(std::span<const T> weights, int32_t zero_point) {
+    constexpr double factor = !is_byte<T> ? 1 : taps == 9 ? 4 : 8;        // which makes whole numbers of them
+    std::vector<WinogradNumber<T>> all;
+    for (size_t first = 0; first < weights.size(); first += taps) {
+        double window[taps];
+        for (size_t k = 0; k < taps; ++k) window[k] = double(float(weights[first + k])) - (is_byte<T> ? zero_point : 0);
+        for (const double u : winograd_weights(window)) all.push_back(WinogradNumber<T>(float(factor * u)));
+    }
+    return all;
+}
 }
