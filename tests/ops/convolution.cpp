@@ -297,11 +297,13 @@ TEST(Convolution, StoredLayersAreRefusedOrRunAlike) {
     using enum TarnDataType;
     struct Change {
         const char* what;
-        DataType type;
+        DataType type;                        // floats stand for halves too
         ConvOptions options;
         int status;                           // 0: with the result of before
         void (*apply)(Stored&);
     };
+    const std::vector<float> slopes = fractions(3, 4);
+    const ConvOptions leaky = {.kernel = 3, .act = Act::prelu, .slopes = slopes};
     const ConvOptions packed = {.kernel = 3, .pad = 1}, direct = {.kernel = 3, .pad = 1, .direct = true},
                       depthwise = {.kernel = 3, .pad = 1, .groups = 3},
                       per_channel = {.kernel = 3, .per_channel = true}, strided = {.kernel = 3, .stride = 2},
@@ -325,12 +327,14 @@ TEST(Convolution, StoredLayersAreRefusedOrRunAlike) {
         {"activation 4", f32, packed, 101, [](Stored& s) { s.l().activation = 4; }},
         {"activation 4 of bytes", u8, packed, 0, [](Stored& s) { s.l().activation = 4; }},
         {"activation -1", f32, packed, 0, [](Stored& s) { s.l().activation = ~0u; }},
+        {"too few slopes", f32, leaky, 2, [](Stored& s) { s.constant(2).dims[dim_c] = 2; }},
         {"activation -1, direct", f32, direct, 2, [](Stored& s) { s.l().activation = ~0u; }},
         {"a negative pad", f32, packed, 2, [](Stored& s) { s.l().pad_left = -1; }},
         {"more items", f32, packed, 2, [](Stored& s) { output(s.net, s.layer).dims[dim_n] = 2; }},
+        {"a zero point beyond its byte", u8, packed, 0, [](Stored& s) { s.constant(0).zero_point += 256; }},
         {"a shift of 64", u8, packed, 2, [](Stored& s) { s.l().out_shift = 64; }},
         {"packed weights past the end", f32, packed, 2,
-         [](Stored& s) { s.constant(0).data = s.net->weights_size - 328; }},
+         [](Stored& s) { s.constant(0).data = s.net->weights_size - 82 * element_size(s.constant(0).type); }},
         {"16-bit weights past the end", u8, transformed, 2, [](Stored& s) { s.constant(0).data += 256; }},
         {"the least for 1 x 1", f32, {}, 0, [](Stored& s) { s.workspace().dims[dim_w] = 525312; }},
         {"less for 1 x 1", u8, {}, 101, [](Stored& s) { s.workspace().dims[dim_w] = 525311; }},
@@ -345,9 +349,13 @@ TEST(Convolution, StoredLayersAreRefusedOrRunAlike) {
         {"the least, which needs the heap", u8, packed, 0, [](Stored& s) { s.workspace().dims[dim_w] = 1186; }},
         {"the least, and no heap", u8, packed, 1,
          [](Stored& s) { s.workspace().dims[dim_w] = 1186, host::fail_allocation(1); }},
+        {"no plan", f32, direct, 0, [](Stored& s) { s.state().scratch_size = 0; }},
         {"no plan and no heap", u8, direct, 1, [](Stored& s) { s.state().scratch_size = 0, host::fail_allocation(1); }},
         {"packed weights, direct", f32, direct, 7, [](Stored& s) { s.constant(0).layout = TarnLayout::packed_3x3; }},
         {"border mode 4", u8, direct, 2, [](Stored& s) { s.l().border_mode = BorderMode(4); }},
+        {"border mode 4, real", f32, direct, 2, [](Stored& s) { s.l().border_mode = BorderMode(4); }},
+        {"groups that don't divide", f32, direct, 2, [](Stored& s) { s.l().group = 2; }},
+        {"no data", f32, direct, 7, [](Stored& s) { output(s.net, s.layer).host = nullptr; }},
         {"a shift of 64, direct", u8, direct, 2, [](Stored& s) { s.l().out_shift = 64; }},
         {"blocks that don't divide", u8, direct, 0, [](Stored& s) { s.l().out_channel_blocks = 2; }},
         {"a pad value for a table kernel", u8, direct, 0, [](Stored& s) { s.l().pad_value = 0; }},
@@ -357,14 +365,18 @@ TEST(Convolution, StoredLayersAreRefusedOrRunAlike) {
         {"too few multipliers", u8, per_channel, 2, [](Stored& s) { s.constant(2).dims[dim_c] = 2; }},
         {"zero points of floats", u8, per_channel, 2, [](Stored& s) { s.constant(4).type = f32; }},
     };
-    for (const Change& change : changes) {
-        SCOPED_TRACE(change.what);
-        Stored stored(change.type, change.options);
+    const auto expect = [](const Change& change, DataType type) {
+        SCOPED_TRACE(testing::Message() << change.what << ", type " << int(type));
+        Stored stored(type, change.options);
         const std::vector<float> before = stored.result;
         change.apply(stored);
         EXPECT_EQ(stored.run(), change.status);
-        if (change.status) continue;
+        if (change.status) return;
         EXPECT_EQ(std::memcmp(stored.result.data(), before.data(), before.size() * sizeof(float)), 0);
+    };
+    for (const Change& change : changes) {
+        expect(change, change.type);
+        if (change.type == f32 && has_half_arithmetic()) expect(change, f16);
     }
 }
 

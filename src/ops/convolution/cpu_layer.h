@@ -98,7 +98,7 @@ struct LayerRequantisation {
     explicit LayerRequantisation(const CpuConvLayer& layer)
         : multiplier(layer.l.out_multiplier), shift(layer.l.out_shift), out_zero_point(uint8_t(layer.out.zero_point)) {
         if (const TarnTensor* const weights = constant(layer.net, layer.offset, 0))
-            weight_zero_point = weights->zero_point;
+            weight_zero_point = uint8_t(weights->zero_point);
     }
     Requantisation numbers() const { return {&multiplier, &shift, &weight_zero_point, false, out_zero_point}; }
 
