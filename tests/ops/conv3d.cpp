@@ -1,3 +1,4 @@
+#include "common/check.h"
 #include "exact_layer.h"
 #include "ops/convolution/conv3d_cpu.h"
 #include "ops/convolution/conv3d_pad.h"
@@ -5,9 +6,9 @@
 
 namespace {
 using enum Conv3dLayout;
-constexpr DataType both_types[] = {DataType::f32, DataType::u8};
+constexpr ExactType floats = {DataType::f32}, bytes = {DataType::u8};
 
-ExactLayer volume(DataType type, Shape in, int outputs, const Conv3dOptions& o) {
+ExactLayer volume(ExactType type, Shape in, int outputs, const Conv3dOptions& o) {
     return {type, in, outputs, in.c / o.groups * o.kernel.d * o.kernel.h * o.kernel.w,
             [&](NetBuilder& b, Tensor x, Floats weights, Floats bias) { return conv3d(b, x, o, weights, bias); }};
 }
@@ -49,14 +50,14 @@ TEST(Conv3d, EveryLayoutAgreesWithThePlainSum) {
         {"depthwise and wide", {1, 5, 6, 41, 4}, 5, {.kernel = 3, .pad_begin = 1, .groups = 5}, {blocks}},
     };
     for (const Row& row : rows)
-        for (const DataType type : both_types)
+        for (const ExactType t : {floats, bytes, full_bytes})
             for (const Conv3dLayout layout : row.layouts) {
                 Conv3dOptions o = row.options;
                 o.layout = layout;
-                if (type == DataType::u8 ? o.act != Act::none : layout == plain && o.stride != 1) continue;
-                ExactLayer l = volume(type, row.in, row.outputs, o);
+                if (t.type == DataType::u8 ? o.act != Act::none : layout == plain && o.stride != 1) continue;
+                ExactLayer l = volume(t, row.in, row.outputs, o);
                 EXPECT_EQ(l.run(), l.stored(plain_conv3d(l.x, l.out, o, l.weights, l.bias)))
-                    << row.what << ", type " << int(type) << ", layout " << int(layout);
+                    << row.what << ", " << t << ", layout " << int(layout);
             }
 }
 
@@ -78,7 +79,7 @@ TEST(Conv3d, PadModesCountAsStoredModelsDo) {
     const std::vector<float> padded[] = {
         {1.5, 1.5, 1, 2, 3, 1.5, 1.5}, {1, 1, 1, 2, 3, 3, 3}, {3, 2, 1, 2, 3, 2, 1}, {2, 1, 1, 2, 3, 3, 2}};
     for (uint32_t mode = 0; mode < 4; ++mode) {
-        ExactLayer l = volume(DataType::f32, {1, 1, 1, 1, 3}, 1, {.pad_begin = {2, 0, 0}, .pad_end = {2, 0, 0}});
+        ExactLayer l = volume(floats, {1, 1, 1, 1, 3}, 1, {.pad_begin = {2, 0, 0}, .pad_end = {2, 0, 0}});
         Conv3dLayer& layer = l.layer<Conv3dLayer>();
         layer.pad_mode = mode, layer.pad_value = 1.5, layer.bias_term = 0;
         l.x.data = {1, 2, 3}, *l.stored_weights<float>() = 1;
@@ -96,25 +97,52 @@ TEST(Conv3d, PadModesCountAsStoredModelsDo) {
     EXPECT_EQ(room, std::vector<uint8_t>({7, 1, 2, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9}));
 }
 
-// Output channel 4 takes input channel 1, one slice, two rows and no column into the window. Fillers are NaN.
-TEST(Conv3d, WeightsLieWhereStoredModelsHaveThem) {
+// Output channel 4 takes input channel 1, one slice, two rows and no column into the window. Fillers are 0xff.
+template <class Weight> void expect_hand_made(ExactType type, Conv3dLayout layout, float zero, float one) {
     constexpr int inputs = 2, tap = 1 * 9 + 2 * 3 + 0;
     constexpr float transformed[3][4] = {{1, 0.5, 0.5, 0}, {0, 0.5, -0.5, 0}, {0, 0.5, 0.5, 1}};
-    for (const Conv3dLayout layout : {blocks, winograd, matrix}) {
-        ExactLayer l = volume(DataType::f32, {1, inputs, 5, 6, 4}, 5, {.kernel = 3, .layout = layout});
-        float* const w = l.stored_weights<float>();
-        const int of_block = inputs * (layout == winograd ? 4 : 4 * 27);
-        const int all = 8 * inputs * (layout == winograd ? 64 : 27);
-        for (int i = 0; i < all; ++i) w[i] = i / of_block % 2 && i % 4 ? NAN : 0;
-        if (layout != winograd) w[of_block + (27 + tap) * 4] = 1;
-        for (int p = 0; p < 64 && layout == winograd; ++p)
-            w[((p * 2 + 1) * inputs + 1) * 4] =
-                transformed[1][p / 16] * transformed[2][p / 4 % 4] * transformed[0][p % 4];
-        const Plain truth = Plain(l.out).fill([&](int, int c, int y, int x, int z) {
-            return l.bias[size_t(c)] + (c == 4 ? l.x(0, 1, y + 2, x, z + 1) : 0);
-        });
-        EXPECT_EQ(l.run(), truth.data) << int(layout);
-    }
+    ExactLayer l = volume(type, {1, inputs, 5, 6, 4}, 5, {.kernel = 3, .layout = layout});
+    l.layer<Conv3dLayer>().bias_term = 0;
+    Weight* const w = l.stored_weights<Weight>();
+    const int of_block = inputs * (layout == winograd ? 4 : 4 * 27), all = 8 * inputs * (layout == winograd ? 64 : 27);
+    std::memset(w, 0xff, size_t(all) * sizeof(Weight));
+    for (int i = 0; i < all; ++i)
+        if (i / of_block % 2 == 0 || i % 4 == 0) w[i] = Weight(zero);
+    if (layout != winograd) w[of_block + (27 + tap) * 4] = Weight(one);
+    for (int p = 0; p < 64 && layout == winograd; ++p)
+        w[((p * 2 + 1) * inputs + 1) * 4] =
+            Weight(one * transformed[1][p / 16] * transformed[2][p / 4 % 4] * transformed[0][p % 4]);
+
+    const float left_in = l.bytes && layout != winograd ? l.in_zero : 0;      // only Winograd subtracts the zero point
+    const Plain truth = Plain(l.out).fill(
+        [&](int, int c, int y, int x, int z) { return c == 4 ? l.x(0, 1, y + 2, x, z + 1) + left_in : 0; });
+    EXPECT_EQ(l.run(), l.stored(truth)) << type << ", layout " << int(layout);
+}
+
+TEST(Conv3d, WeightsLieWhereStoredModelsHaveThem) {
+    for (const Conv3dLayout layout : {blocks, winograd, matrix}) expect_hand_made<float>(floats, layout, 0, 1);
+    for (const Conv3dLayout layout : {blocks, matrix})
+        expect_hand_made<uint8_t>(bytes, layout, ExactLayer::weight_zero, ExactLayer::weight_zero + 1);
+    expect_hand_made<int16_t>(bytes, winograd, 0, 8);
+}
+
+TEST(Conv3d, WinogradOfBytesRoundsItsEighthsDown) {
+    ExactLayer l = volume(bytes, {1, 1, 3, 3, 3}, 4, {.kernel = 3, .layout = winograd});
+    l.layer<Conv3dLayer>().bias_term = 0;
+    std::ranges::fill(l.x.data, 0);
+    l.x.data[0] = 1;                                          // which reaches position 0 alone
+    std::ranges::copy(std::array<int16_t, 4>{7, 8, -1, -9}, l.stored_weights<int16_t>());
+    EXPECT_EQ(l.run(), (std::vector<float>{l.out_zero, l.out_zero + 1, l.out_zero - 1, l.out_zero - 2}));
+}
+
+TEST(Conv3d, TheBuilderRefusesWhatNoKernelWouldDo) {
+    const auto status = [](const Conv3dOptions& o) {
+        return guarded([&] { return volume(bytes, {1, 2, 5, 5, 5}, 2, o), 0; });
+    };
+    EXPECT_EQ(status({.kernel = 3, .act = Act::relu}), tarn_unsupported);
+    EXPECT_EQ(status({.kernel = 3, .stride = 2, .layout = winograd}), tarn_bad_argument);
+    EXPECT_EQ(status({.kernel = 2, .layout = plain}), tarn_bad_argument);
+    EXPECT_EQ(status({.groups = 2, .layout = matrix}), tarn_bad_argument);
 }
 
 TEST(Conv3d, RefusesWhatItWouldGetWrong) {
@@ -152,7 +180,7 @@ TEST(Conv3d, RefusesWhatItWouldGetWrong) {
         {"an unknown activation", blocks, 0, [](ExactLayer&, L& l) { l.activation = 9; }},
     };
     for (const Row& row : rows)
-        for (const DataType type : both_types) {
+        for (const ExactType type : {floats, bytes}) {
             ExactLayer l = volume(type, {1, 2, 4, 5, 3}, 2, {.kernel = 3, .pad_begin = 1, .layout = row.layout});
             const std::vector<float> sound = l.run();
             row.damage(l, l.layer<L>());
@@ -160,7 +188,7 @@ TEST(Conv3d, RefusesWhatItWouldGetWrong) {
             if (row.status) continue;
             EXPECT_EQ(l.run(), sound) << row.what;
         }
-    ExactLayer l = volume(DataType::u8, {1, 2, 4, 5, 1}, 2, {});
+    ExactLayer l = volume(bytes, {1, 2, 4, 5, 1}, 2, {});
     const std::vector<float> sound = l.run();
     l.layer<L>().stride_d = l.layer<L>().dilation_d = 0;      // one output and one tap need neither
     EXPECT_EQ(l.run(), sound);

@@ -1,15 +1,17 @@
 #include "ops/convolution/deconvolution.h"
 
 #include "exact_layer.h"
+#include "lone_run.h"
 #include "ops/convolution/deconv_crop.h"
 #include "ops/convolution/deconv_reorder.h"
 #include "ops/convolution/deconvolution_layer.h"
 #include "ops/frame/padded_copy.h"
+#include "platform/processor.h"
 
 namespace {
 using Bytes = std::vector<uint8_t>;
 
-ExactLayer spread(DataType type, Shape in, int outputs, const DeconvOptions& o) {
+ExactLayer spread(ExactType type, Shape in, int outputs, const DeconvOptions& o) {
     return {type, in, outputs, in.c / o.groups * o.kernel.h * o.kernel.w,
             [&](NetBuilder& b, Tensor x, Floats weights, Floats bias) { return deconv(b, x, o, weights, bias); }};
 }
@@ -33,10 +35,11 @@ TEST(Deconvolution, EveryKernelAgreesWithThePlainScatter) {
     for (const auto& [kernel, stride] : {std::pair{2, 2}, {3, 1}, {3, 2}, {4, 1}, {4, 2}, {4, 4}, {8, 8}})
         rows.push_back({{1, 6, 3, 9}, 5, {.kernel = kernel, .stride = stride}});
     for (const Row& row : rows)
-        for (const DataType type : {DataType::f32, DataType::f16, DataType::u8}) {
-            ExactLayer l = spread(type, row.in, row.outputs, row.options);
-            EXPECT_EQ(l.run(), l.stored(plain_deconv(l.x, l.out, row.options, l.weights, l.bias)))
-                << "row " << &row - rows.data() << ", type " << int(type);
+        for (const ExactType t : {ExactType{DataType::f32}, {DataType::f16}, {DataType::u8}, full_bytes}) {
+            SCOPED_TRACE(testing::Message() << "row " << &row - rows.data() << ", " << t);
+            ExactLayer l = spread(t, row.in, row.outputs, row.options);
+            if (t.type == DataType::f16 && !has_half_arithmetic()) EXPECT_EQ(l.status(), tarn_unsupported);
+            else EXPECT_EQ(l.run(), l.stored(plain_deconv(l.x, l.out, row.options, l.weights, l.bias)));
         }
 }
 
@@ -106,10 +109,62 @@ TEST(Deconvolution, RefusesDamagedLayers) {
         [](ExactLayer& l) { l.weight_tensor().type = DataType::i32; },
     };
     for (const auto damage : damages) {
-        ExactLayer l = spread(DataType::u8, {1, 6, 2, 3}, 4, {.kernel = 2, .stride = 2});
+        ExactLayer l = spread({DataType::u8}, {1, 6, 2, 3}, 4, {.kernel = 2, .stride = 2});
         damage(l);
         EXPECT_EQ(l.status(), tarn_bad_argument);
     }
+}
+
+// One sample spreads over a window of 1 x 2. Fields from 112 on are a multiplier of 1, for a shift of 0.
+TEST(Deconvolution, FindsItsWeightsOrRefuses) {
+    using enum TarnDataType;
+    constexpr uint32_t op = 21;
+    const LoneTensor sample = {"1x1x1x1", u8, {5}, 2}, other = {"1x1x1x2", u8, {9}}, real = {"1x1x1x1", f32};
+    expect_results({{"bytes take their constant beside a second input", op,
+                     {sample, other, {"=1x1x1x2", u8, {8, 3}, 4}}, "56: 1 2 112: 1", {"", u8, {22, 7}, 10}}});
+    expect_refusals(tarn_bad_argument, {
+        {"bytes whose constant is the bias", op, {sample, other, {"=1x1x1x2", i32}}, "56: 1 2 96: 1", {"", u8}},
+        {"bytes without a constant", op, {sample, other}, "56: 1 2", {"", u8}},
+        {"a second input of another size", op, {real, {"1x1x1x3", f32}}, "56: 1 2", {"", f32}},
+        {"groups that don't divide", op, {{"1x3x1x1", f32}, {"=2x2x2x2", f32}}, "48: 2 2 2 2 2 2", {"", f32}},
+        {"activation 4", op, {real, {"=1x1x1x2", f32}}, "56: 1 2 135: 4", {"", f32}},
+    });
+    expect_refusals(tarn_unsupported, {{"words", op, {{"1x1x1x1", i32}, {"=1x1x1x2", i32}}, "56: 1 2", {"", i32}}});
+}
+
+// Two planes of 3 x 3 lose their first row and their last column; the last row is cut off and added again.
+template <class T> void expect_cropped(int src_row, int dst_row, auto&& crop) {
+    std::vector<T> whole(size_t(2 * 3 * src_row)), out(size_t(2 * 2 * dst_row));
+    for (int i = 0; i < 18; ++i) whole[size_t(i / 3 * src_row + i % 3)] = T(float(i));
+    EXPECT_EQ(crop(whole.data(), out.data()), 0);
+    std::vector<float> kept;
+    for (int i = 0; i < 8; ++i) kept.push_back(float(out[size_t(i / 2 * dst_row + i % 2)]));
+    EXPECT_EQ(kept, (std::vector<float>{3, 4, 6, 7, 12, 13, 15, 16}));
+}
+
+TEST(Deconvolution, EveryFormOfCropCutsTheSameWindow) {
+    constexpr CropEdges edges = {1, 0, 1, 1, 0, 0, 1, 0};
+    expect_cropped<float>(3, 2, [&](const float* src, float* dst) {
+        const DeconvCropArgs<float> args = {src, 2, 3, 3, 9, dst, 2, 2, 2, 4, edges};
+        return deconv_crop_f32(&args);
+    });
+    expect_cropped<Half>(4, 4, [&](const Half* src, Half* dst) {
+        const DeconvCropArgs<Half> args = {src, 2, 3, 3, 12, dst, 2, 2, 2, 8, edges};
+        return deconv_crop_f16(&args);
+    });
+    expect_cropped<uint8_t>(5, 7, [&](const uint8_t* src, uint8_t* dst) {
+        const DeconvCropArgsU8 args = {src, 2, 3, 3, 5, 15, dst, 2, 2, 2, 7, 14, edges};
+        return deconv_crop_u8(nullptr, &args);
+    });
+    expect_cropped<float>(3, 2, [](const float* src, float* dst) {
+        return deconv_crop_f32(src, 2, 3, 3, 9, dst, 2, 2, 2, 4, 1, 0, 1, 1, 0, 0, 1, 0);
+    });
+    expect_cropped<Half>(4, 4, [](const Half* src, Half* dst) {
+        return deconv_crop_f16(src, 2, 3, 3, 12, dst, 2, 2, 2, 8, 1, 0, 1, 1, 0, 0, 1, 0);
+    });
+    expect_cropped<uint8_t>(5, 7, [](const uint8_t* src, uint8_t* dst) {
+        return deconv_crop_u8(src, 2, 3, 3, 5, 15, dst, 2, 2, 2, 7, 14, 1, 0, 1, 1, 0, 0, 1, 0);
+    });
 }
 
 TEST(Deconvolution, CropsStayWithinTheirSource) {
@@ -123,13 +178,23 @@ TEST(Deconvolution, CropsStayWithinTheirSource) {
     EXPECT_EQ(crop(2, 2, {2, 1, 0, 0, 0, 0, 1, 0}), 2);
     EXPECT_EQ(crop(2, 2, {-1, 1, 2, 0, 0, 0, 0, 0}), 2);
     EXPECT_EQ(out, Bytes(4));
-    EXPECT_EQ(crop(2, 2, {1, 0, 1, 1, 0, 0, 1, 0}), 0);
-    EXPECT_EQ(out, Bytes({4, 5, 7, 8}));
+    EXPECT_EQ(crop(2, 2, {1, 1, 0, 0, 0, 0, 0, 0}), 0);
+    EXPECT_EQ(out, Bytes({5, 6, 8, 9}));
+}
 
-    const Half halves[8] = {Half(1.f), Half(2.f), {}, {}, Half(3.f), Half(4.f)};
-    Half corner;
-    EXPECT_EQ(deconv_crop_f16(halves, 1, 2, 2, 8, &corner, 1, 1, 1, 4, 1, 1, 0, 0, 0, 0, 0, 0), 0);
-    EXPECT_EQ(float(corner), 4);
+TEST(Deconvolution, FloatsArePadded) {
+    const std::vector<float> given = {1, 2};
+    std::vector<float> out(6);
+    TarnPadArgs a = {given.data(), 1, 1, 2, 2, 0, 0, 1, 1, 0, 9, 6, out.data()};
+    EXPECT_EQ(deconv_pad_input_f32(&a), 0);
+    EXPECT_EQ(out, (std::vector<float>{9, 1, 2, 9, 9, 9}));
+    a.mode = 1;
+    EXPECT_EQ(deconv_pad_input_f32(&a), 0);
+    EXPECT_EQ(out, (std::vector<float>{1, 1, 2, 1, 1, 2}));
+    a.pad_left = -1;
+    EXPECT_EQ(deconv_pad_input_f32(&a), tarn_bad_argument);
+    a.dst = nullptr;
+    EXPECT_EQ(deconv_pad_input_f32(&a), 100);
 }
 
 TEST(Deconvolution, BytesAreReorderedAndPadded) {

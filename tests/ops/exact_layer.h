@@ -1,9 +1,10 @@
 // One layer on the CPU, fed with whole numbers that its type holds exactly, and open to damage.
 //
-//     ExactLayer layer(DataType::u8, in, outputs, terms, [&](NetBuilder& b, Tensor x, Floats w, Floats bias) {...});
+//     ExactLayer layer({DataType::u8}, in, outputs, terms, [&](NetBuilder& b, Tensor x, Floats w, Floats bias) {...});
 //     EXPECT_EQ(layer.run(), layer.stored(plain_sum(layer.x, layer.out, layer.weights, layer.bias)));
 //
-// Bytes use their full range in steps of 1, with zero points off 0 and 128; their outputs go in steps of 512.
+// Bytes have zero points off 0 and 128. They are small numbers too, so that every unit of a sum shows; or they use
+// their full range, and their outputs go in steps of 512.
 #pragma once
 #include <optional>
 #include <random>
@@ -11,20 +12,31 @@
 #include "open_net.h"
 #include "plain.h"
 
+struct ExactType {
+    DataType type;
+    bool full_range = false;
+};
+inline constexpr ExactType full_bytes = {DataType::u8, true};
+
+inline std::ostream& operator<<(std::ostream& text, ExactType t) {
+    return text << "type " << int(t.type) << (t.full_range ? " over its range" : "");
+}
+
 class ExactLayer {
 public:
-    static constexpr int in_zero = 101, weight_zero = 140, out_zero = 117, out_step = 512;
+    static constexpr int in_zero = 101, weight_zero = 140, out_zero = 117;
 
     template <class Describe>
-    ExactLayer(DataType type, Shape in, int outputs, int terms, Describe&& describe)
-        : bytes(type == DataType::u8), x(in), weights(numbers(size_t(outputs * terms), weight_zero)),
-          bias(whole_numbers(size_t(outputs), 3)) {
+    ExactLayer(ExactType t, Shape in, int outputs, int terms, Describe&& describe)
+        : bytes(t.type == DataType::u8), full_range(t.full_range), x(in),
+          weights(numbers(size_t(outputs * terms), weight_zero)), bias(whole_numbers(size_t(outputs), 3)) {
         x.data = numbers(in.elements(), in_zero);
-        if (bytes)
+        if (bytes) weights.front() = -weight_zero, weights.back() = 255 - weight_zero;        // which fix their scale
+        if (full_range)
             for (float& value : bias) value *= 3001;
-        NetBuilder b(type);
+        NetBuilder b(t.type);
         const Tensor y = describe(b, b.input(in, {.range = Range{-in_zero, 255 - in_zero}}), weights, bias);
-        b.output(b.fix(y, {.range = Range{-out_zero * out_step, (255 - out_zero) * out_step}}));
+        b.output(b.fix(y, {.range = Range{-out_zero * out_step(), (255 - out_zero) * out_step()}}));
         out = b.shape(y);
         open.emplace(b.finish(Backend::cpu));
     }
@@ -44,7 +56,7 @@ public:
     std::vector<float> stored(Plain real) const {
         if (bytes)
             for (float& v : real.data)
-                v = float(std::clamp(std::floor(double(v) / out_step + 0.5) + out_zero, 0., 255.));
+                v = float(std::clamp(std::floor(double(v) / out_step() + 0.5) + out_zero, 0., 255.));
         return real.data;
     }
 
@@ -55,15 +67,17 @@ public:
     TarnTensor& weight_tensor() const { return *constant(net(), offset(), 0); }
     template <class T> T* stored_weights() const { return reinterpret_cast<T*>(net()->weights + weight_tensor().data); }
 
-    const bool bytes;
+    const bool bytes, full_range;
     Plain x;
     std::vector<float> weights, bias;
     Shape out;
 
 private:
+    float out_step() const { return full_range ? 512 : 1; }
+
     std::vector<float> numbers(size_t count, int zero_point) const {
         std::vector<float> all = whole_numbers(count, unsigned(zero_point));
-        if (!bytes) return all;
+        if (!full_range) return all;
         std::minstd_rand random{unsigned(zero_point)};
         for (float& value : all) value = float(int(random() % 256) - zero_point);
         all.front() = float(-zero_point), all.back() = float(255 - zero_point);
