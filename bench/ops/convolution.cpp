@@ -4,7 +4,7 @@
 
 #include "bench.h"
 #include "matrix_product.h"
-#include "ops/convolution/convolve.h"
+#include "ops/convolution/whole_window.h"
 
 using namespace ops;
 
@@ -21,10 +21,11 @@ int main() {
         {"2 x 2, stride 2", 64, 64, 80, 2, 2, 1, false}, {"1 x 1", 64, 64, 80, 1, 1, 1, false},
         {"1 x 1, stride 2", 64, 128, 80, 1, 2, 1, false},  {"3 x 3 depthwise", 64, 64, 80, 3, 1, 1, true},
         {"3 x 3 depthwise, stride 2", 64, 64, 80, 3, 2, 1, true}, {"5 x 5 depthwise", 64, 64, 80, 5, 1, 1, true},
-        {"7 x 7 depthwise", 64, 64, 80, 7, 1, 1, true}};
+        {"7 x 7 depthwise", 64, 64, 80, 7, 1, 1, true}, {"3 x 3, dilation 16", 64, 64, 80, 3, 1, 16, false},
+        {"the whole input", 32, 32, 16, 16, 1, 1, false}, {"the whole input, depthwise", 256, 256, 16, 16, 1, 1, true}};
     MatrixProduct product;
     for (const Shape& s : shapes) {
-        const int pad = s.window > 2 ? s.dilation * (s.window / 2) : 0, reach = s.dilation * (s.window - 1) + 1;
+        const int reach = s.dilation * (s.window - 1) + 1, pad = s.window % 2 ? reach / 2 : 0;
         const int out = (s.size + 2 * pad - reach) / s.stride + 1, inputs = s.depthwise ? 1 : s.channels;
         std::vector<float> in(size_t(s.channels * s.size * s.size), 1), result(size_t(s.out_channels * out * out));
         std::vector<float> weights(size_t(s.out_channels * inputs * s.window * s.window), 0.5f),
@@ -41,10 +42,11 @@ int main() {
                                 .rows = axis(s.size, out, s.window, s.stride, s.dilation, pad),
                                 .columns = axis(s.size, out, s.window, s.stride, s.dilation, pad),
                                 .depthwise = s.depthwise};
-        if (s.window == 1 && s.stride == 1)
-            c.rows = axis(1, 1, 1, 1, 1, 0), c.columns = axis(out * out, out * out, 1, 1, 1, 0);
         std::vector<std::byte> staging(staging_bytes(c));
-        const double time = fastest([&] { convolve(c, staging.data()); }, 30), other = fastest(product, 10);
+        const auto run = [&] {
+            is_whole_window(c) ? convolve_whole_window(c, staging.data()) : convolve(c, staging.data());
+        };
+        const double time = fastest(run, 30), other = fastest(product, 10);
         const double products = double(s.out_channels) * out * out * inputs * s.window * s.window;
         std::printf("%-28s %7.3f ms, %5.1f Gflop/s = %3.0f %% of a matrix product (%.1f)\n", s.name, time,
                     2e-6 * products / time, 100 * products / time / (product.products() / other),
