@@ -149,6 +149,10 @@ constexpr Row rows[] = {
     {"padding_symmetric", padding, "BORDER=SYMMETRIC", {item(1)}},
     {"padding_replicate", padding, "BORDER=REPLICATE", {item(1, 1, 4)}},
     {"padding_remove", padding, "BORDER=REMOVE", {item(1)}},
+    {"padding3d_constant", padding, "BORDER=CONSTANT VOLUME", {item(1)}},
+    {"padding3d_reflect", padding, "BORDER=REFLECT VOLUME", {item(1)}},
+    {"padding3d_symmetric", padding, "BORDER=SYMMETRIC VOLUME", {item(1)}},
+    {"padding3d_replicate", padding, "BORDER=REPLICATE VOLUME", {item(1)}},
     // convolution/
     {"conv_k1x1_s1x1_d1x1", pointwise, whole, {item(4, 1, 4)}},
     {"conv_k1x1_s2x2_d1x1", pointwise, whole, {item(4, 1, 4)}},

@@ -1,6 +1,7 @@
 // A work item writes one element of a plane that has got a border, or lost it; for ITEM_C channels.
 //
 // BORDER is CONSTANT, REFLECT (3 2 | 1 2 3), SYMMETRIC (2 1 | 1 2 3), REPLICATE or REMOVE.
+// A VOLUME gets one along D too.
 #define CONSTANT 0
 #define REFLECT 1
 #define SYMMETRIC 2
@@ -8,14 +9,19 @@
 #define REMOVE 4
 
 typedef struct {
+#ifdef VOLUME
+    int from_w, from_h, from_d, from_pitch, from_plane, to_d, to_pitch, to_plane;
+    int left, right, top, bottom, front, back, spare[2];
+#else
     int from_w, from_h, from_pitch, from_plane, to_pitch, to_plane, left, top;
+#endif
 } Sizes;
 
 // The sample that stands for number i.
 INLINE int sample_for(int i, int size) {
     if (i >= 0 && i < size) return i;
     if (BORDER == CONSTANT) return -1;
-    if (size == 1 || BORDER == REPLICATE) return clamp(i, 0, size - 1);
+    if (BORDER == REPLICATE || size == 1) return clamp(i, 0, size - 1);
     const int period = BORDER == REFLECT ? 2 * size - 2 : 2 * size, turned = (i % period + period) % period;
     return turned < size ? turned : BORDER == REFLECT ? period - turned : period - 1 - turned;
 }
@@ -38,7 +44,13 @@ kernel void ENTRY(global const Bits* from, global Bits* to, float value, Sizes s
     }
 #else
     to += ITEM_PLANE * s.to_plane;
-    if (x >= 0 && x < s.from_w && y >= 0 && y < s.from_h) *to = from[ITEM_PLANE * s.from_plane];
+#ifdef VOLUME
+    const int z = sample_for(ITEM_PLANE % s.to_d - s.front, s.from_d);
+    const int plane = z < 0 ? -1 : ITEM_PLANE / s.to_d * s.from_d + z;
+#else
+    const int plane = ITEM_PLANE;
+#endif
+    if (x >= 0 && x < s.from_w && y >= 0 && y < s.from_h && plane >= 0) *to = from[plane * s.from_plane];
     else store1(value, (global Stored*)to);
 #endif
 }

@@ -9,14 +9,47 @@ Int8 padding_sizes(const ClTensor& from, const ClTensor& to, int left, int top) 
 
 ClTensor padded_input(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const Pads& pads) {
     if (!padding.enabled) return l.has_shapes() ? l.in() : ClTensor{};
-    constexpr const char* names[] = {"padding_constant", "padding_reflect", "padding_symmetric", "padding_replicate"};
-    const ClPass pass = l.pass(padding.kernel, size_t(mode) < std::size(names) ? names[size_t(mode)] : "");
+    const ClPass pass = l.pass(padding.kernel, border_kernel("padding", mode));
     if (!pass) return {};
     const ClTensor in = l.in(), padded = l.temporary(padding.temporary, padding.buffer, with_pads(in, pads));
-    if (mode == BorderMode::replicate)         // its work items take four channels
-        pass.bind(padded, {in, padded, value, padding_sizes(in, padded, pads.left, pads.top), Int2{in.c, in.d}});
-    else bind_padding(pass, in, padded, value, pads.left, pads.top);
+    bind_border(pass, in, padded, mode, value, pads);
     return padded;
+}
+
+ClTensor padded_volume(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const VolumePads& pads) {
+    if (!padding.enabled) return l.has_shapes() ? l.in() : ClTensor{};
+    const ClPass pass = l.pass(padding.kernel, border_kernel("padding3d", mode));
+    if (!pass) return {};
+    const ClTensor in = l.in(), padded = l.temporary(padding.temporary, padding.buffer, with_pads(in, pads));
+    bind_border(pass, in, padded, value, pads);
+    return padded;
+}
+
+std::string border_kernel(const char* stem, BorderMode mode) {
+    constexpr const char* words[] = {"constant", "reflect", "symmetric", "replicate"};
+    return size_t(mode) < std::size(words) ? kernel_name("%s_%s", stem, words[size_t(mode)]) : "";
+}
+
+void bind_border(const ClPass& pass, const ClTensor& from, const ClTensor& to, BorderMode mode, float value,
+                 const Pads& pads) {
+    if (mode == BorderMode::replicate)         // its work items take four channels
+        pass.bind(to, {from, to, value, padding_sizes(from, to, pads.left, pads.top), Int2{from.c, from.d}});
+    else bind_padding(pass, from, to, value, pads.left, pads.top);
+}
+
+void bind_border(const ClPass& pass, const ClTensor& from, const ClTensor& to, float value, const VolumePads& pads) {
+    const Pads& plane = pads.plane;
+    pass.bind(to, {from, to, value,
+                   Int16{from.w, from.h, from.d, from.pitch, from.plane, to.d, to.pitch, to.plane, plane.left,
+                         plane.right, plane.top, plane.bottom, pads.front, pads.back}});
+}
+
+Shape with_pads(Shape shape, const VolumePads& pads) {
+    require(std::min(pads.front, pads.back) >= 0, tarn_bad_argument);
+    const int64_t slices = int64_t{shape.d} + pads.front + pads.back;
+    require(slices <= INT32_MAX, tarn_no_room);
+    shape.d = int32_t(slices);
+    return with_pads(shape, pads.plane);
 }
 
 Shape with_pads(Shape shape, const Pads& pads) {

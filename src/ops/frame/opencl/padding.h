@@ -24,7 +24,21 @@ static_assert(sizeof(ClSidePass) == 192);
 // Without that pass: the input itself. As long as the layer has no shapes: nothing.
 ClTensor padded_input(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const Pads& pads);
 
+struct VolumePads {
+    Pads plane;
+    int front, back;
+};
+ClTensor padded_volume(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const VolumePads& pads);
+
 Shape with_pads(Shape shape, const Pads& pads);        // none of them negative
+Shape with_pads(Shape shape, const VolumePads& pads);
+
+// The stem is "padding" or "padding3d". An unknown mode has no name.
+std::string border_kernel(const char* stem, BorderMode mode);
+// The arguments of either kind. Negative pads cut.
+void bind_border(const ClPass& pass, const ClTensor& from, const ClTensor& to, BorderMode mode, float value,
+                 const Pads& pads);
+void bind_border(const ClPass& pass, const ClTensor& from, const ClTensor& to, float value, const VolumePads& pads);
 // What all padding kernels take: the smaller tensor lies within the larger from (left, top) on.
 void bind_padding(const ClPass& pass, const ClTensor& from, const ClTensor& to, float value, int left, int top);
 }
