@@ -12,8 +12,9 @@ struct EltwiseOptions {
 };
 Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& options = {});
 
-// One factor and bias for each channel, or for each element.
-Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {});
+// One factor and bias for each channel, or for each element. `kernel` may be one of op_scale's further records.
+Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias = {}, Act act = Act::none, Floats slopes = {},
+             Operator::Kernel kernel = nullptr);
 
 // Each plane of x times the first element of that plane of `factors`, plus the addend.
 struct ChannelScaleOptions {
@@ -31,9 +32,21 @@ Tensor tanh(NetBuilder& b, Tensor x);
 Tensor hardswish(NetBuilder& b, Tensor x);
 Tensor hard_sigmoid(NetBuilder& b, Tensor x, float slope, float offset);
 Tensor elu(NetBuilder& b, Tensor x, float alpha);
+Tensor softplus(NetBuilder& b, Tensor x);
+
+enum class GeluForm : uint32_t { exact, by_tanh };
+Tensor gelu(NetBuilder& b, Tensor x, GeluForm form = GeluForm::exact);
 
 enum class MathFunction : uint32_t { absolute, negation, exp, log, root, power, reciprocal };
 Tensor math(NetBuilder& b, Tensor x, MathFunction function, float exponent = 0);
+
+// The largest of some lines: equally many for each channel, one channel after the other.
+Tensor gman(NetBuilder& b, Tensor x, Floats slopes, Floats offsets);
+
+// 1 where it holds, else 0. A constant has one value, or one for each element.
+enum class Relation : uint32_t { equal, unequal, less, at_most, greater, at_least };
+Tensor compare(NetBuilder& b, Tensor x, Relation relation, Tensor other);
+Tensor compare(NetBuilder& b, Tensor x, Relation relation, Floats other);
 
 // With numbers for each channel.
 Tensor clamp(NetBuilder& b, Tensor x, Floats lower, Floats upper);

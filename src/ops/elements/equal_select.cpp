@@ -1,5 +1,6 @@
 // Equal select: the first input where it equals the second, else 0.
 #include "ops/elements/elements.h"
+#include "ops/elements/map_opencl.h"
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
@@ -17,11 +18,23 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
+
+// The kernel compares two operands, and takes from a third.
+void on_opencl(ClLayer& l) {
+    map_on_opencl(l, "equal_select", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        const ClTensor other = l.in(1);
+        require(other.shape() == in.shape(), tarn_bad_argument);
+        pass.bind(out, {in, other, other, out,
+                        Int8{in.pitch, in.plane, other.pitch, other.plane, other.pitch, other.plane, out.pitch,
+                             out.plane}});
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type59 = op_type<BareLayer<64>, 0x1cc>(59, with_tensors<{2}, {1}, first_five>);
 const TarnKernelRecord cpu_kernel_type59 = cpu_kernel<KernelState<9>, 0x26f>(run);
-const Operator op_equal_select = {"EqualSelect", &op_desc_type59, {&cpu_kernel_type59}};
+const ClRecord cl_kernel_equal_select = cl_record<ClMapState, 462>(on_opencl);
+const Operator op_equal_select = {"EqualSelect", &op_desc_type59, {&cpu_kernel_type59}, {&cl_kernel_equal_select}};
 
 Tensor equal_select(NetBuilder& b, Tensor x, Tensor other) { return b.add_layer(op_equal_select, {{x, other}})[0]; }
 }

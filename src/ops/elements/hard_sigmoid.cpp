@@ -1,5 +1,6 @@
 // Hard sigmoid: slope · x + offset, kept within 0 … 1.
 #include "ops/elements/elements.h"
+#include "ops/elements/map_opencl.h"
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
@@ -23,11 +24,19 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
+
+void on_opencl(ClLayer& l) {
+    const HardSigmoidLayer& p = l.parameters<HardSigmoidLayer>();
+    map_on_opencl(l, "hardsigmoid", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        pass.bind(out, {in, out, pitches(in, out), +p.slope, +p.offset});
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type116 = op_type<HardSigmoidLayer, 0x3ce>(116, copy_five);
 const TarnKernelRecord cpu_kernel_type116 = cpu_kernel<KernelState<9>, 0x3d0>(run);
-const Operator op_hard_sigmoid = {"HardSigmoid", &op_desc_type116, {&cpu_kernel_type116}};
+const ClRecord cl_kernel_hardsigmoid = cl_record<ClMapState, 1040>(on_opencl);
+const Operator op_hard_sigmoid = {"HardSigmoid", &op_desc_type116, {&cpu_kernel_type116}, {&cl_kernel_hardsigmoid}};
 
 Tensor hard_sigmoid(NetBuilder& b, Tensor x, float slope, float offset) {
     return b.add<HardSigmoidLayer>(op_hard_sigmoid, {{x}}, [&](HardSigmoidLayer& l) {

@@ -3,6 +3,7 @@
 // PReLU's constant holds its slopes, one for each channel; of real data, one for all where its N is 1.
 #include "common/check.h"
 #include "ops/elements/elements.h"
+#include "ops/elements/map_opencl.h"
 #include "ops/elements/map_vulkan.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/byte_map.h"
@@ -84,6 +85,29 @@ void finish_prelu(Finishing& f) {
     slopes.assign<int32_t>(multipliers);
 }
 
+// On OpenCL all three are min(x > 0 ? x : slope · x, bound).
+#pragma pack(push, 1)
+struct ClReluState : ClOneKernel {
+    float bound;
+    uint8_t reserved[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClReluState) == 204);
+
+void on_opencl(ClLayer& l) {
+    map_on_opencl(l, "relu", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        const ClTensor slopes = l.vector(0, out.c);
+        pass.bind(out, {in, out, slopes, +l.state<ClReluState>().bound,
+                        Int8{in.pitch, in.plane, out.d, out.c, out.pitch, out.plane, slopes.pitch, slopes.plane}});
+    });
+}
+
+template <Act act> void describe_for_opencl(Finishing& f) {
+    f.state<ClReluState>().bound = ClActivation::of(uint32_t(act)).bound;
+    for (Constant& slopes : f.constants) slopes.store_as(f.out().type);
+    store_vector(f, 0, act == Act::prelu);
+}
+
 VulkanMap rectifier(const VulkanLayer& layer, float upper_bound) {
     return {.shader = "relu6", .constants = upper_bound, .words = map_extents(layer.out())};
 }
@@ -102,19 +126,25 @@ void prelu_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_relu = op_type<BareLayer<76>, 0x5>(4, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu = cpu_kernel<KernelState<9>, 0x6f>(run_relu);
+const ClRecord cl_kernel_relu = cl_record<ClReluState, 128>(on_opencl, describe_for_opencl<Act::relu>);
 const VulkanKernel vk_kernel_relu = vulkan_kernel<relu_on_vulkan, 0x430, 36>();
-const Operator op_relu = {"ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}, {}, {&vk_kernel_relu}};
+const Operator op_relu = {
+    "ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}, {&cl_kernel_relu}, {&vk_kernel_relu}};
 
 const TarnOpTypeDescriptor op_desc_relu6 = op_type<BareLayer<76>, 0xcc>(34, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu6 = cpu_kernel<KernelState<10>, 0x105>(run_relu6);
+const ClRecord cl_kernel_relu_c = cl_record<ClReluState, 284>(on_opencl, describe_for_opencl<Act::relu6>);
 const VulkanKernel vk_kernel_relu6 = vulkan_kernel<relu6_on_vulkan, 0x397, 56>();
-const Operator op_relu6 = {"ReLU6", &op_desc_relu6, {&cpu_kernel_relu6}, {}, {&vk_kernel_relu6, &vk_kernel_relu6}};
+const Operator op_relu6 = {
+    "ReLU6", &op_desc_relu6, {&cpu_kernel_relu6}, {&cl_kernel_relu_c}, {&vk_kernel_relu6, &vk_kernel_relu6}};
 
 const TarnOpTypeDescriptor op_desc_prelu = op_type<PReluLayer, 0x31>(16, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_prelu = cpu_kernel<KernelState<1>, 0x101>(run_prelu);
+const ClRecord cl_kernel_relu_b = cl_record<ClReluState, 282>(on_opencl, describe_for_opencl<Act::prelu>);
 const VulkanKernel vk_kernel_prelu = vulkan_kernel<prelu_on_vulkan, 0x396, 60>();
 const Operator op_prelu = {
-    "PReLU", &op_desc_prelu, {&cpu_kernel_prelu, &cpu_kernel_prelu}, {}, {&vk_kernel_prelu, &vk_kernel_prelu}};
+    "PReLU", &op_desc_prelu, {&cpu_kernel_prelu, &cpu_kernel_prelu}, {&cl_kernel_relu_b},
+    {&vk_kernel_prelu, &vk_kernel_prelu}};
 
 Tensor relu(NetBuilder& b, Tensor x) { return b.add_layer(op_relu, {{x}})[0]; }
 Tensor relu6(NetBuilder& b, Tensor x) { return b.add_layer(op_relu6, {{x}})[0]; }

@@ -139,9 +139,21 @@ struct ClScaleState : ClOneKernel {
 #pragma pack(pop)
 static_assert(sizeof(ClScaleState) == 204);
 
+// Of the two further records, whose operands always have one value for each channel.
+#pragma pack(push, 1)
+struct ClScaleByChannelState : ClOneKernel {
+    ClActivation activation;
+    int32_t shapes[2][dimensions];
+    uint8_t reserved[88];
+
+    static constexpr uint32_t like_output = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(ClScaleByChannelState) == 212);
+
 // The factors or the addends.
-ClTensor operand(const ClLayer& l, size_t i, const ClTensor& out) {
-    ClScaleState& state = l.state<ClScaleState>();
+template <class State> ClTensor operand(const ClLayer& l, size_t i, const ClTensor& out) {
+    State& state = l.state<State>();
     Shape shape;
     for (int k = 0; k < dimensions; ++k) {
         if (!state.shapes[i][k] && l.step == ClLayer::Step::bind) state.shapes[i][k] = out[volume_axes[k]];
@@ -154,10 +166,11 @@ ClTensor operand(const ClLayer& l, size_t i, const ClTensor& out) {
     return values;
 }
 
-void on_opencl(ClLayer& l) {
-    ClScaleState& state = l.state<ClScaleState>();
+template <class State> void on_opencl(ClLayer& l) {
+    State& state = l.state<State>();
     if (const ClPass pass = l.pass(state.kernel, "scale")) {
-        const ClTensor in = l.in(), out = l.out_like(in), factors = operand(l, 0, out), addends = operand(l, 1, out);
+        const ClTensor in = l.in(), out = l.out_like(in);
+        const ClTensor factors = operand<State>(l, 0, out), addends = operand<State>(l, 1, out);
         const ClTensor slopes = l.slopes(2, out.c, state.activation.code);
         const auto& [first, second] = state.shapes;
         pass.bind(out, {in, out, factors, addends, slopes, +state.activation.bound,
@@ -169,14 +182,15 @@ void on_opencl(ClLayer& l) {
     l.convert_constants();
 }
 
-void describe_for_opencl(Finishing& f) {
-    ClScaleState& state = f.state<ClScaleState>();
+template <class State> void describe_for_opencl(Finishing& f) {
+    State& state = f.state<State>();
     state.activation = ClActivation::of(f.parameters<ScaleLayer>().activation);
     const bool has_slopes = Act(state.activation.code) == Act::prelu;
     const bool has_addends = f.constants.size() > 1u + has_slopes;
     require(!f.constants.empty(), tarn_bad_argument);
-    state.like_output = f.constants[0].layout == TarnLayout::nchw;
-    if (state.like_output) {
+    if (f.constants[0].layout == TarnLayout::nchw) {
+        if constexpr (std::is_same_v<State, ClScaleState>) state.like_output = 1;
+        require(state.like_output == 1, tarn_bad_argument);
         Constant zeros = f.constants[0];
         std::ranges::fill(zeros.bytes, std::byte{});
         if (!has_addends) f.constants.insert(f.constants.begin() + 1, zeros);
@@ -188,17 +202,22 @@ void describe_for_opencl(Finishing& f) {
     }
     store_vector(f, 2, has_slopes);
 }
+
+template <class State, uint32_t id>
+constexpr ClRecord scale_record = cl_record<State, id>(on_opencl<State>, describe_for_opencl<State>);
 }
 
 const TarnOpTypeDescriptor op_desc_scale = op_type<ScaleLayer, 0x7a>(25, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run);
-const ClRecord cl_kernel_scale = cl_record<ClScaleState, 287>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_scale = scale_record<ClScaleState, 287>;
+const ClRecord cl_kernel_scale_b = scale_record<ClScaleByChannelState, 701>;
+const ClRecord cl_kernel_scale_c = scale_record<ClScaleByChannelState, 823>;
 const VulkanKernel vk_kernel_scale = vulkan_kernel<on_vulkan, 0x25d, 56>({adapt_to_vulkan});
 const Operator op_scale = {
-    "Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale}, {&cl_kernel_scale},
-    {&vk_kernel_scale, &vk_kernel_scale}};
+    "Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale},
+    {&cl_kernel_scale, &cl_kernel_scale_b, &cl_kernel_scale_c}, {&vk_kernel_scale, &vk_kernel_scale}};
 
-Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes) {
+Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes, Operator::Kernel kernel) {
     const Shape whole = b.shape(x);
     const auto constant = [&](Role role, Floats data) {
         return factor.size() == size_t(whole.c) ? by_channel(role, data) : Constant{role, data, whole, TarnLayout::nchw};
@@ -207,7 +226,7 @@ Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Float
     std::vector<Constant> constants = {constant(Role::weights, factor)};
     if (!bias.empty()) constants.push_back(constant(Role::bias, bias));
     if (act == Act::prelu) constants.push_back(slopes_beside(b.record(x).type, slopes));
-    const LayerDescription layer = {.inputs = {x}, .constants = constants, .finish = finish};
+    const LayerDescription layer = {.inputs = {x}, .constants = constants, .kernel = kernel, .finish = finish};
     return b.add<ScaleLayer>(op_scale, layer, [&](ScaleLayer& l) { l.activation = uint32_t(act); });
 }
 }

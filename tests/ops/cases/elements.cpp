@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "case.h"
+#include "ops/operators.h"
 
 namespace {
 using Types = std::vector<DataType>;
@@ -86,6 +87,13 @@ Map of_math(std::string name, MathFunction function, Range range, double (*truth
 
 Cases maps() {
     using enum MathFunction;
+    const auto exact_gelu = [](NetBuilder& b, Tensor x) { return gelu(b, x); };
+    const auto near_gelu = [](NetBuilder& b, Tensor x) { return gelu(b, x, GeluForm::by_tanh); };
+    const auto by_erf = [](double x) { return x * (1 + std::erf(x / std::sqrt(2))) / 2; };
+    const auto by_tanh = [](double x) {
+        return x * (1 + std::tanh(std::sqrt(2 / M_PI) * (x + 0.044715 * x * x * x))) / 2;
+    };
+    const auto soft = [](double x) { return std::log1p(std::exp(x)); };
     const auto rectified = [](double x) { return std::max(x, 0.0); };
     const auto tangent = [](NetBuilder& b, Tensor x) { return tanh(b, x); };
     const Map all[] = {
@@ -102,6 +110,11 @@ Cases maps() {
          [](double x) { return std::clamp(0.2 * x + 0.4, 0.0, 1.0); }, {no_halves_on_cpu}},
         {"ELU", real_types, {-6, 2}, [](NetBuilder& b, Tensor x) { return elu(b, x, 1.5f); },
          [](double x) { return x >= 0 ? x : 1.5 * std::expm1(x); }, {{Backend::cpu, DataType::f16, tarn_bad_argument}}},
+        {"softplus", real_types, {-6, 4}, softplus, soft},
+        {"softplus far from 0", real_types, {-200, 200}, softplus, soft},
+        {"GELU", real_types, {-4, 2}, exact_gelu, by_erf},
+        {"GELU by a tanh", real_types, {-4, 2}, near_gelu, by_tanh},
+        {"GELU by a tanh, far from 0", real_types, {-200, 200}, near_gelu, by_tanh},
         of_math("absolute value", absolute, {-3, 2}, [](double x) { return std::abs(x); }),
         of_math("negation", negation, {-3, 2}, [](double x) { return -x; }),
         of_math("exp", exp, {-3, 2}, [](double x) { return std::exp(x); }),
@@ -138,15 +151,48 @@ Case normalized(std::string name, Types types, Format format) {
     }};
 }
 
-Case scaled(std::string name, Types types, bool by_element, bool with_bias, Act act) {
+Case scaled(std::string name, Types types, bool by_element, bool with_bias, Act act, int opencl_record = 0) {
     return {name, types, [=](Net& n) {
         const Value x = n.input({2, 5, 5, 7});
         const Floats factor = n.numbers(by_element ? x.data.size() : 5);
         const Floats bias = n.numbers(with_bias ? factor.size() : 0), slopes = n.numbers(5);
-        return n.made(scale(n.b, x, factor, bias, act, slopes), [&](int i, int c, int h, int w) {
+        const Tensor y = scale(n.b, x, factor, bias, act, slopes, op_scale.opencl[size_t(opencl_record)]);
+        return n.made(y, [&](int i, int c, int h, int w) {
             const size_t place = size_t(by_element ? ((i * 5 + c) * 5 + h) * 7 + w : c);
             return activated(x(i, c, h, w) * factor[place] + (with_bias ? bias[place] : 0), act, slopes[size_t(c)]);
         });
+    }};
+}
+
+Case largest_line(std::string name, size_t lines) {
+    return {name, real_types, [=](Net& n) {
+        const Value x = n.input({2, 5, 3, 7});
+        const Floats slopes = n.numbers(5 * lines, {-2, 2}), offsets = n.numbers(5 * lines, {-0.5f, 0.3f});
+        return n.made(gman(n.b, x, slopes, offsets), [&](int i, int c, int h, int w) {
+            float largest = -INFINITY;
+            for (size_t k = size_t(c) * lines; k < size_t(c + 1) * lines; ++k)
+                largest = std::max(largest, slopes[k] * x(i, c, h, w) + offsets[k]);
+            return largest;
+        });
+    }};
+}
+
+// With a second input, a constant of the same shape, and a scalar. Few values, so that some are equal.
+template <class Holds> Case compared(std::string name, Relation relation, Holds holds, Shape shape = {2, 5, 3, 7}) {
+    return {"compared for " + name, real_types, [=](Net& n) {
+        const auto quarters = [&](int stride) {
+            return Plain(shape).fill([=](int i, int c, int h, int w, int z) {
+                return (i + c + stride * (h + w) + z) % 5 / 4.0 - 0.5;
+            });
+        };
+        const Value x = n.input(quarters(1)), y = n.input(quarters(2));
+        const auto with_y = [&](int i, int c, int h, int w, int z) {
+            return holds(x(i, c, h, w, z), y(i, c, h, w, z));
+        };
+        n.also_check(n.moved(compare(n.b, x, relation, y.tensor), with_y));
+        n.also_check(n.moved(compare(n.b, x, relation, n.numbers(y.data)), with_y));
+        return n.moved(compare(n.b, x, relation, n.numbers(std::vector{0.25f})),
+                       [&](int i, int c, int h, int w, int z) { return holds(x(i, c, h, w, z), 0.25f); });
     }};
 }
 
@@ -178,6 +224,7 @@ Cases combinations() {
         combined("largest", real_types, Combine::max, whole, whole, larger),
         of_gpus(combined("smallest", real_types, Combine::min, whole, whole, smaller)),
         of_gpus(combined("difference", real_types, Combine::difference, wide, wide, std::minus())),
+        of_gpus(combined("difference by channel", real_types, Combine::difference, each, whole, std::minus())),
         combined("product by channel", real_and_bytes, Combine::product, whole, each, std::multiplies()),
         combined("product with fewer channels", real_types, Combine::product, {2, 2, 5, 3}, whole, std::multiplies()),
         combined("product with one factor", real_types, Combine::product, Shape{}, {1, 6, 5, 13}, std::multiplies()),
@@ -212,6 +259,16 @@ Cases elements_cases() {
         scaled("scaled by channel, with slopes", real_types, false, true, Act::prelu),
         scaled("scaled by element", real_types, true, true, Act::none),
         scaled("scaled by element, without bias", real_types, true, false, Act::none),
+        scaled("scaled by the second record, rectified", real_types, false, false, Act::relu, 1),
+        scaled("scaled by the third record, with slopes", real_types, false, true, Act::prelu, 2),
+        largest_line("one line", 1),
+        largest_line("the largest of three lines", 3),
+        compared("=", Relation::equal, std::equal_to()),
+        compared("≠", Relation::unequal, std::not_equal_to()),
+        compared("<", Relation::less, std::less()),
+        compared("≤", Relation::at_most, std::less_equal()),
+        compared(">", Relation::greater, std::greater()),
+        compared("≥, in a volume", Relation::at_least, std::greater_equal(), {2, 5, 3, 7, 3}),
         gated("gated", real_and_bytes, {2, 5, 1, 1}, false, Act::none),
         gated("gated by rows, with an addend", real_and_bytes, {2, 5, 1, 7}, true, Act::none),
         gated("gated, with ReLU6", real_types, {2, 5, 1, 1}, true, Act::relu6),
