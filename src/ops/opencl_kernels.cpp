@@ -16,6 +16,9 @@ struct Source {
 constexpr const char* common =
 #include "ops/frame/opencl/common.cl.inc"
 ;
+constexpr const char* bounded =
+#include "ops/frame/opencl/bounded.cl.inc"
+;
 constexpr Source padding = {
 #include "ops/frame/opencl/padding.cl.inc"
 };
@@ -55,9 +58,21 @@ constexpr Source map = {
 constexpr Source scale = {
 #include "ops/elements/scale.cl.inc"
 };
+constexpr const char* seam =
+#include "ops/movement/seam.cl.inc"
+;
 constexpr Source concat = {
 #include "ops/movement/concat.cl.inc"
+, seam};
+constexpr Source slice = {
+#include "ops/movement/slice.cl.inc"
+, seam};
+constexpr Source interleave = {
+#include "ops/movement/interleave.cl.inc"
 };
+constexpr Source reindex = {
+#include "ops/movement/reindex.cl.inc"
+, bounded};
 constexpr Source depth_to_space = {
 #include "ops/movement/depth_to_space.cl.inc"
 };
@@ -275,6 +290,24 @@ constexpr Row rows[] = {
     {"depth2space", depth_to_space, "", {item(8, 2)}},
     {"depth2space_common", depth_to_space, "", {item(1)}},
     {"shuffle_channel", shuffle_channel, "", {item(4)}},
+    {"shuffle_channel_concat", interleave, "", {item(4)}},
+    {"slice_common", slice, "ALONG_ROWS=0", {item(4)}},
+    {"slice_axis_w", slice, "ALONG_ROWS=1", {item(4)}},
+    {"strided_slice", reindex, "STRIDED", {item(1)}},
+    {"permute", reindex, "PERMUTE", {item(4)}},
+    {"transpose_axis_c", reindex, "SWAP_PLANES", {item(4)}},
+    {"transpose_axis_hw", reindex, "SWAP_ROWS", {item(4, 4)}},
+    {"reshape_chw", reindex, "CHANNELS_LAST=0", {item(1)}},
+    {"reshape_hwc", reindex, "CHANNELS_LAST=1", {item(1)}},
+    {"tile_axis_hw", reindex, "TILE", {item(4)}},
+    {"tile_axis_c", reindex, "TILE", {item(4)}},
+    {"tile_common", reindex, "TILE", {item(4)}},
+    {"space2depth", reindex, "BLOCK=2", {item(4, 1, 4)}},
+    {"space2depth_common", reindex, "BLOCK=s.block", {item(4)}},
+    {"upsample_2x2", reindex, "UPSAMPLE=2", {item(8, 2)}},
+    {"upsample3d_2x2x2", reindex, "UPSAMPLE_VOLUME=2", {TarnClLaunchRecord{8, 2, 2, 1, 1}}},
+    {"constexpand_axis_c", reindex, "EXPAND", {item(4)}},
+    {"gather", reindex, "GATHER", {item(1)}},
     // normalisation/
     {"softmax_axis_c", softmax, "AXIS=C", {item(4)}},
     {"softmax_axis_h", softmax, "AXIS=H", {item(4)}},

@@ -15,12 +15,6 @@ typedef struct {
     int work_d, work_c, number;
 } Seam;
 
-INLINE Place moved(Place at, Place by, int sign) {
-    const Place result = {at.x + sign * by.x, at.y + sign * by.y, at.z + sign * by.z,
-                          at.c + sign * by.c, at.n + sign * by.n};
-    return result;
-}
-
 kernel void ENTRY(global const Stored* first, global const Stored* part, global Stored* out,
                   global const Stored* slopes, float bound, Sizes s, Seam seam) {
     Place at = place_of(ITEM_X, ITEM_Y, ITEM_PLANE, seam.work_d, seam.work_c);

@@ -2,11 +2,13 @@
 #include <algorithm>
 
 #include "ops/camera/plane_set.h"
+#include "ops/frame/image.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -56,6 +58,16 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+// The kernel knows nothing of an image's chroma.
+void on_opencl(ClLayer& l) {
+    const CropLayer& p = l.parameters<CropLayer>();
+    require(l.head.inputs.count == 1 && !image_format(l.record_in().layout), tarn_bad_argument);
+    reindex(l, "strided_slice", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        require(p.left < in.w, tarn_bad_argument);
+        bind_strided(pass, in, out, {0, 0, std::max(+p.top, 0), std::max(+p.left, 0), 0}, {});
+    });
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const CropLayer& l = layer.parameters<CropLayer>();
     VulkanTensor in = layer.in(), out = layer.out();
@@ -79,9 +91,11 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_crop = op_type<CropLayer, 0x271>(69, with_tensors<{1, 3}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_crop = cpu_kernel<KernelState<9>, 0x284>(run);
+const ClRecord cl_kernel_strided_slice_b = cl_record<ClMoveState, 889>(on_opencl);
 const VulkanKernel vk_kernel_crop = vulkan_kernel<on_vulkan, 0x3af, 56>();
 const Operator op_crop = {
-    "Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}, {}, {&vk_kernel_crop, &vk_kernel_crop}};
+    "Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}, {&cl_kernel_strided_slice_b},
+    {&vk_kernel_crop, &vk_kernel_crop}};
 
 Tensor crop(NetBuilder& b, Tensor x, CropWindow window) {
     const LayerDescription layer = {.inputs = {x}, .format = {.layout = b.record(x).layout}, .passes_range = true};

@@ -4,6 +4,7 @@
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -20,6 +21,8 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+void on_opencl(ClLayer& l) { reshape_on_opencl(l, "reshape_chw"); }
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.d == 1, tarn_unsupported);
@@ -33,9 +36,10 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_flatten = op_type<FlattenLayer, 0x1e>(8, one_to_one<shape>, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_flatten = cpu_kernel<KernelState<1>, 0xfc>(run);
+const ClRecord cl_kernel_reshape_chw = cl_record<ClMoveState, 279>(on_opencl);
 const VulkanKernel vk_kernel_flatten = vulkan_kernel<on_vulkan, 0x3b4, 56>();
 const Operator op_flatten = {
-    "Flatten", &op_desc_flatten, {&cpu_kernel_flatten, &cpu_kernel_flatten}, {},
+    "Flatten", &op_desc_flatten, {&cpu_kernel_flatten, &cpu_kernel_flatten}, {&cl_kernel_reshape_chw},
     {&vk_kernel_flatten, &vk_kernel_flatten}};
 
 Tensor flatten(NetBuilder& b, Tensor x) { return b.add_layer(op_flatten, {.inputs = {x}, .passes_range = true})[0]; }

@@ -1,8 +1,11 @@
 // Gather: takes the elements of the first input whose places along one axis the second input names.
+//
+// The CPU refuses an index beyond the axis. OpenCL takes the nearest place, and indices of the data's type too.
 #include "ops/frame/copy.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -70,11 +73,31 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return by_tensor(in, indices, out, axis);
     });
 }
+
+void on_opencl(ClLayer& l) {
+    const GatherLayer& p = l.parameters<GatherLayer>();
+    require(p.axis <= dim_w, tarn_bad_argument);
+    reindex(l, "gather", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        const bool real = l.record_in(1).type != DataType::i32, is_list = IndexForm(p.index_form) == IndexForm::list;
+        const ClTensor indices = l.in(1, real ? l.type : DataType::i32);
+        const int32_t axis = int32_t(p.axis), axes = 4;
+        Shape taken = in;
+        taken[axis] = indices[axis];
+        require(taken == out.shape(), tarn_bad_argument);
+        for (const Dimension each : volume_axes) require(is_list || indices[each] >= out[each], tarn_bad_argument);
+        const bool channels_last = p.order == TarnLayout::nhwc || p.order == TarnLayout::ndhwc;
+        pass.bind(out, {in, out, indices,
+                        Int16{in.d, in.c, in.pitch, in.plane, out.d, out.c, out.pitch, out.plane, indices.pitch,
+                              indices.plane, channels_last, axis, real, axes, is_list, in[axis]},
+                        geometry(indices), geometry(out)});
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type111 = op_type<GatherLayer, 0x371>(111, with_tensors<{2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_gather = cpu_kernel<KernelState<10>, 0x41c>(run);
-const Operator op_gather = {"Gather", &op_desc_type111, {&cpu_kernel_gather}};
+const ClRecord cl_kernel_gather = cl_record<ClMoveState, 888>(on_opencl);
+const Operator op_gather = {"Gather", &op_desc_type111, {&cpu_kernel_gather}, {&cl_kernel_gather}};
 
 Tensor gather(NetBuilder& b, Tensor x, Tensor indices, Dimension axis, IndexForm form) {
     return b.add<GatherLayer>(op_gather, {.inputs = {x, indices}, .passes_range = true}, [&](GatherLayer& l) {

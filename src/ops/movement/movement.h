@@ -15,8 +15,12 @@ struct ConcatOptions {
 // Bytes are brought into the output's range.
 Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis = dim_c, const ConcatOptions& options = {});
 
-// Of two inputs: a channel of the first, one of the second, and so on. Bytes as in a concat.
-Tensor interleave(NetBuilder& b, const std::vector<Tensor>& inputs);
+// A channel of the first input, one of the second, and so on. Bytes as in a concat. The CPU takes two inputs, and
+// doesn't activate.
+Tensor interleave(NetBuilder& b, const std::vector<Tensor>& inputs, Act act = Act::none, Floats slopes = {});
+
+// Appends channels that hold this value.
+Tensor const_expand(NetBuilder& b, Tensor x, int channels, float value);
 
 // The second piece begins at the first point, and so on; or the pieces are equal.
 std::vector<Tensor> slice(NetBuilder& b, Tensor x, Dimension axis, const std::vector<int>& points);
@@ -44,7 +48,7 @@ struct PadOptions {
 Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& options);
 Tensor pad(NetBuilder& b, Tensor x, const PadOptions& options);        // of GPUs, and not along D
 
-// Indices are int32: one for each output, or a list with one for each place along the axis.
+// One index for each output, or a list with one for each place along the axis. The CPU wants them as int32.
 enum class IndexForm : uint32_t { tensor, list };
 Tensor gather(NetBuilder& b, Tensor x, Tensor indices, Dimension axis, IndexForm form = IndexForm::tensor);
 
@@ -52,6 +56,10 @@ Tensor gather(NetBuilder& b, Tensor x, Tensor indices, Dimension axis, IndexForm
 enum class DepthOrder : uint32_t { blocks_first, channels_first };
 Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order = DepthOrder::blocks_first);
 Tensor space_to_depth(NetBuilder& b, Tensor x, int block, DepthOrder order = DepthOrder::blocks_first);
+
+// Each place of a block has an item of its own.
+Tensor space_to_batch(NetBuilder& b, Tensor x, int block);
+Tensor batch_to_space(NetBuilder& b, Tensor x, int block);
 
 Tensor shuffle_channel(NetBuilder& b, Tensor x, int groups);
 
@@ -75,6 +83,7 @@ Tensor tile_to(NetBuilder& b, Tensor x, Shape full);
 
 // Only real data can be scaled.
 Tensor upsample(NetBuilder& b, Tensor x, int factor, float scale = 1);
+Tensor upsample3d(NetBuilder& b, Tensor x, Extent factor, int factor_d);
 
 // The number by which layers name a dimension of this tensor: those of a volume count as N, C, D, H, W.
 inline int axis_number(Shape shape, Dimension axis) {

@@ -1,5 +1,5 @@
 // Pad: puts a border around a tensor. Of the two operators, one knows D too. Negative amounts cut.
-#include "common/check.h"
+#include "ops/frame/opencl/padding.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
@@ -58,6 +58,32 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+template <class Layer> Pads pads_on_opencl(const Layer& l) {
+    require(!l.before_n && !l.after_n && !l.before_c && !l.after_c, tarn_bad_argument);
+    return {l.top, l.left, l.bottom, l.right};
+}
+
+template <class Layer> void planes_on_opencl(ClLayer& l) {
+    const Layer& p = l.parameters<Layer>();
+    const Pads pads = pads_on_opencl(p);
+    if (const ClPass pass = l.pass(l.state<ClOneKernel>().kernel, border_kernel("padding", BorderMode(p.mode)))) {
+        const ClTensor in = l.in(), out = l.out();
+        require(in.d == out.d, tarn_bad_argument);
+        bind_border(pass, in, out, BorderMode(p.mode), p.value, pads);
+    }
+}
+
+void volume_on_opencl(ClLayer& l) {
+    const Pad3dLayer& p = l.parameters<Pad3dLayer>();
+    if (l.record_out().dims[dim_d] < 2) {
+        require(p.front == 0, tarn_bad_argument);
+        return planes_on_opencl<Pad3dLayer>(l);
+    }
+    const VolumePads pads = {pads_on_opencl(p), p.front, p.back};
+    if (const ClPass pass = l.pass(l.state<ClOneKernel>().kernel, border_kernel("padding3d", BorderMode(p.mode))))
+        bind_border(pass, l.in(), l.out(), p.value, pads);
+}
+
 template <class Layer> Tensor describe(NetBuilder& b, const Operator& op, Tensor x, const PadOptions& o) {
     return b.add<Layer>(op, {.inputs = {x}, .passes_range = true}, [&](Layer& l) {
         l.mode = uint32_t(o.mode);
@@ -90,14 +116,17 @@ template <class Layer> void on_vulkan(const VulkanLayer& layer, VulkanState& sta
 }
 
 const TarnOpTypeDescriptor op_desc_pad = op_type<PadLayer, 0x26a>(68, one_to_one<shape>);
+const ClRecord cl_kernel_padding = cl_record<ClState<204>, 733>(planes_on_opencl<PadLayer>);
 const VulkanKernel vk_kernel_pad = vulkan_kernel<on_vulkan<PadLayer>, 0x3b0, 56>();
-const Operator op_pad = {"Pad", &op_desc_pad, {}, {}, {&vk_kernel_pad, &vk_kernel_pad}};
+const Operator op_pad = {"Pad", &op_desc_pad, {}, {&cl_kernel_padding}, {&vk_kernel_pad, &vk_kernel_pad}};
 
 const TarnOpTypeDescriptor op_desc_type26 = op_type<Pad3dLayer, 0x88>(26, one_to_one<shape3d>);
 const TarnKernelRecord cpu_kernel_type26 = cpu_kernel<KernelState<9>, 0x442>(run);
+const ClRecord cl_kernel_padding3d = cl_record<ClState<204>, 732>(volume_on_opencl);
 const VulkanKernel vk_kernel_pad_type26 = vulkan_kernel<on_vulkan<Pad3dLayer>, 0x3b7, 56>();
 const Operator op_pad3d = {
-    "Pad3D", &op_desc_type26, {&cpu_kernel_type26}, {}, {&vk_kernel_pad_type26, &vk_kernel_pad_type26}};
+    "Pad3D", &op_desc_type26, {&cpu_kernel_type26}, {&cl_kernel_padding3d},
+    {&vk_kernel_pad_type26, &vk_kernel_pad_type26}};
 
 Tensor pad(NetBuilder& b, Tensor x, const PadOptions& o) { return describe<PadLayer>(b, op_pad, x, o); }
 Tensor pad3d(NetBuilder& b, Tensor x, const PadOptions& o) { return describe<Pad3dLayer>(b, op_pad3d, x, o); }

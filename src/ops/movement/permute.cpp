@@ -4,6 +4,7 @@
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -42,7 +43,7 @@ int shape(PermuteLayer& l, const Dims& in, TarnTensor& out) {
 }
 
 // N stays. What the entries that count leave open follows in the input's order, and an axis named twice moves nothing.
-std::array<Dimension, dimensions> order_on_cpu(const PermuteLayer& l) {
+AxisSources order_on_cpu(const PermuteLayer& l) {
     std::array order = {dim_n, dim_c, dim_h, dim_w, dim_d};
     if (l.axes < 2 || l.axes > 4) return order;
     const uint32_t second = l.order[1], third = l.axes > 2 ? l.order[2] : uint32_t(second == dim_c ? dim_h : dim_c);
@@ -60,12 +61,14 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
-std::array<uint32_t, dimensions> order_on_gpus(const PermuteLayer& l) {
+AxisOrder order_on_gpus(const PermuteLayer& l) {
     const std::array completed = order_on_cpu(l);
-    std::array<uint32_t, dimensions> order = {};
+    AxisOrder order = {};
     for (size_t k = 0; k < 4; ++k) order[k] = l.axes == 4 ? +l.order[k] : uint32_t(completed[k]);
     return order;
 }
+
+void on_opencl(ClLayer& l) { permute_on_opencl(l, order_on_gpus(l.parameters<PermuteLayer>()), 4); }
 
 #pragma pack(push, 1)
 struct VulkanPermuteState {
@@ -89,9 +92,10 @@ void on_vulkan(const VulkanLayer& layer, VulkanPermuteState& state) {
 
 const TarnOpTypeDescriptor op_desc_permute = op_type<PermuteLayer, 0x1d>(7, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_permute = cpu_kernel<KernelState<1>, 0xfd>(run);
+const ClRecord cl_kernel_permute = cl_record<ClMoveState, 281>(on_opencl);
 const VulkanKernel vk_kernel_permute = vulkan_kernel<on_vulkan, 0x3b6, 60>();
 const Operator op_permute = {
-    "Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}, {},
+    "Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}, {&cl_kernel_permute},
     {&vk_kernel_permute, &vk_kernel_permute}};
 
 Tensor permute(NetBuilder& b, Tensor x, const std::array<Dimension, 4>& order) {

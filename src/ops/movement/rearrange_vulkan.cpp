@@ -1,9 +1,5 @@
 #include "ops/movement/rearrange_vulkan.h"
 
-#include <utility>
-
-#include "ops/frame/shape_rules.h"
-
 namespace ops {
 VulkanPass move_pass(const VulkanTensor& in, const VulkanTensor& out, const VulkanMove& move) {
     const auto shape = [](const VulkanTensor& t) { return VulkanWords{t.n, t.c, t.h, t.w, t.d}; };
@@ -15,22 +11,11 @@ VulkanPass move_pass(const VulkanTensor& in, const VulkanTensor& out, const Vulk
             .local = move.local};
 }
 
-uint32_t order_word(const VulkanLayer& layer, const std::array<uint32_t, dimensions>& order, size_t axes) {
-    constexpr int bits = 3;
-    const auto dimension = [&](size_t axis) { return axes == 5 ? volume_axes[axis] : Dimension(axis); };
-    std::array from = {dim_n, dim_c, dim_h, dim_w, dim_d};
-    std::array<bool, dimensions> named = {};
-    require(axes >= 4, tarn_bad_argument);
-    for (size_t k = 0; k < axes; ++k) {
-        require(order[k] < axes && !std::exchange(named[order[k]], true), tarn_bad_argument);
-        from[dimension(k)] = dimension(order[k]);
-    }
-    const Shape in = layer.in().shape(), out = layer.out().shape();
+uint32_t order_word(const VulkanLayer& layer, const AxisOrder& order, size_t axes) {
+    constexpr size_t bits = 3;
+    const AxisSources from = checked_sources(order, axes, layer.in().shape(), layer.out().shape());
     uint32_t word = 0;
-    for (int k = 0; k < dimensions; ++k) {
-        require(out[k] == in[from[size_t(k)]], tarn_bad_argument);
-        word |= uint32_t(from[size_t(k)]) << bits * k;
-    }
+    for (size_t k = 0; k < from.size(); ++k) word |= uint32_t(from[k]) << bits * k;
     return word;
 }
 }

@@ -3,6 +3,7 @@
 // Whoever names a rule makes sure that it leads to no place outside the input.
 #pragma once
 #include "ops/frame/vulkan/quantised.h"
+#include "ops/movement/axis_order.h"
 
 namespace ops {
 struct VulkanMove {
@@ -22,7 +23,6 @@ inline VulkanWords both_extents(const VulkanTensor& in, const VulkanTensor& out)
 }
 inline TarnVkSize by_eight_channels(const VulkanTensor& out) { return {32, 32, groups_of(8, out.c)}; }
 
-// From the input's axis for each of the output's; five count as N, C, D, H, W. The word has three bits for each
-// dimension of the output, which name one of the input. 2: an axis is missing, or the output has another shape.
-uint32_t order_word(const VulkanLayer& layer, const std::array<uint32_t, dimensions>& order, size_t axes);
+// Three bits for each dimension of the output, which name one of the input. Throws as checked_sources() does.
+uint32_t order_word(const VulkanLayer& layer, const AxisOrder& order, size_t axes);
 }

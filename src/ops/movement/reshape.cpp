@@ -2,11 +2,13 @@
 //
 // Two targets that make no sense as extents ask for an axis of length 1 to be taken out, or put in.
 #include "common/check.h"
+#include "ops/frame/opencl/target.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -97,6 +99,36 @@ int run_5d(TarnNet* net, uint32_t, uint32_t layer) {
     return move_as<float, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
 
+// Where planes stay as they are, the output may be the input's memory under another name.
+#pragma pack(push, 1)
+struct ClReshapeState : ClOneKernel {
+    uint32_t is_alias;
+    uint8_t reserved[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClReshapeState) == 204);
+
+bool keeps_planes(const Shape& in, const Shape& out) {
+    return in.h == out.h && in.w == out.w && in.elements() == out.elements();
+}
+
+void on_opencl(ClLayer& l) {
+    const bool last = l.parameters<ReshapeLayer>().order == TarnLayout::nhwc;
+    if (!l.state<ClReshapeState>().is_alias) return reshape_on_opencl(l, last ? "reshape_hwc" : "reshape_chw");
+    if (l.step == ClLayer::Step::prepare)
+        std::memcpy(output(l.net, l.offset).extent, l.record_in().extent, sizeof(TarnTensor::extent));
+    if (l.step != ClLayer::Step::bind) return;
+    const ClTensor in = l.in(), out = l.out();
+    require(in.memory == out.memory && keeps_planes(in, out), tarn_bad_argument);
+}
+
+void describe_for_opencl(Finishing& f) {
+    if (f.parameters<ReshapeLayer>().order == TarnLayout::nhwc) return;
+    if (!keeps_planes(shape_of(f.in()), shape_of(f.out()))) return;
+    f.state<ClReshapeState>().is_alias = 1;
+    share_slot(f);
+}
+
 Tensor describe(NetBuilder& b, Tensor x, const Targets& targets, int32_t target_d, TarnLayout order) {
     const Tensor y = b.add<ReshapeLayer>(op_reshape, {.inputs = {x}, .passes_range = true}, [&](ReshapeLayer& l) {
         for (size_t k = 0; k < targets.size(); ++k) l.target[k] = targets[k];
@@ -122,11 +154,12 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_reshape = op_type<ReshapeLayer, 0x25>(10, one_to_one<shape>, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_reshape = cpu_kernel<KernelState<2>, 0xfe>(run);
 const TarnKernelRecord cpu_kernel_reshape_5d = cpu_kernel<KernelState<2>, 0x365>(run_5d);
+const ClRecord cl_kernel_reshape = cl_record<ClReshapeState, 285>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_reshape = vulkan_kernel<on_vulkan, 0x3b5, 56>();
 const VulkanKernel vk_kernel_reshape_quant = vulkan_kernel<on_vulkan, 0x421, 88>();
 const Operator op_reshape = {
-    "Reshape", &op_desc_reshape, {&cpu_kernel_reshape, &cpu_kernel_reshape, &cpu_kernel_reshape_5d}, {},
-    {&vk_kernel_reshape, &vk_kernel_reshape_quant}};
+    "Reshape", &op_desc_reshape, {&cpu_kernel_reshape, &cpu_kernel_reshape, &cpu_kernel_reshape_5d},
+    {&cl_kernel_reshape}, {&vk_kernel_reshape, &vk_kernel_reshape_quant}};
 
 Tensor reshape(NetBuilder& b, Tensor x, Shape target, ElementOrder order) {
     using enum TarnLayout;

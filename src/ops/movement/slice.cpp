@@ -1,5 +1,6 @@
 // Slice: cuts a tensor into pieces along one axis.
 #include "common/check.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
@@ -72,6 +73,58 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+// On OpenCL there is a kernel for each cut. The first fills two pieces, every further one the next.
+constexpr uint32_t most_cuts = 16;
+
+#pragma pack(push, 1)
+struct ClSliceState {
+    Word tag;
+    TarnClKernelSlot cuts[most_cuts];
+    uint8_t reserved[48];
+    uint32_t axis;                            // counts N, C, D, H, W
+    uint8_t reserved2[124];
+
+    void each_part(const ClEmptying& empty) { empty(cuts), axis = 0; }
+};
+#pragma pack(pop)
+static_assert(sizeof(ClSliceState) == 1332 && offsetof(ClSliceState, axis) == 1204);
+
+// Has the input's shape, but along the axis.
+ClTensor piece_of(const ClLayer& l, size_t i, Shape whole, Dimension axis) {
+    const ClTensor piece = l.out(i);
+    whole[axis] = piece[axis];
+    require(piece.shape() == whole, tarn_bad_argument);
+    return piece;
+}
+
+// The cut's piece begins at `place` along the axis. Returns where it ends. A single piece is moved like a later one.
+int32_t bind_cut(const ClLayer& l, const ClPass& pass, uint32_t cut, int32_t place) {
+    const Dimension axis = volume_axes[l.state<ClSliceState>().axis];
+    const bool alone = l.head.outputs.count == 1, with_first = cut == 0 && !alone;
+    const ClTensor in = l.in(), first = piece_of(l, 0, in, axis), piece = piece_of(l, alone ? 0 : cut + 1, in, axis);
+    if (with_first) place = first[axis];
+    require(piece[axis] <= in[axis] - place, tarn_bad_argument);
+    Shape work = piece, begin = {0, 0, 0, 0, 0};
+    begin[axis] = place;
+    if (with_first) work[axis] += place;
+    pass.bind(work, {in, first, piece,
+                     Int16{first.w, first.h, first.d, first.c, first.n, first.pitch, first.plane, in.d, in.c, in.pitch,
+                           in.plane, piece.d, piece.c, piece.pitch, piece.plane, piece.w},
+                     Int8{begin.w, begin.h, begin.d, begin.c, begin.n, work.d, work.c, int32_t(cut + alone)}});
+    return place + piece[axis];
+}
+
+void on_opencl(ClLayer& l) {
+    ClSliceState& state = l.state<ClSliceState>();
+    const uint32_t stored = l.parameters<SliceLayer>().axis, cuts = std::max(l.head.outputs.count - 1, 1u);
+    require(stored < dimensions && cuts <= most_cuts, tarn_bad_argument);
+    state.axis = l.record_in().layout == TarnLayout::nchw && (stored == 2 || stored == 3) ? stored + 1 : stored;
+    const char* const name = volume_axes[state.axis] == dim_w ? "slice_axis_w" : "slice_common";
+    int32_t place = 0;
+    for (uint32_t cut = 0; cut < cuts; ++cut)
+        if (const ClPass pass = l.pass(state.cuts[cut], name)) place = bind_cut(l, pass, cut, place);
+}
+
 std::vector<Tensor> describe(NetBuilder& b, Tensor x, Dimension axis, int pieces, const std::vector<int>& points) {
     require(pieces > 0 && pieces <= int{most_pieces}, tarn_bad_argument);
     return b.add_layer(op_slice, {.inputs = {x}, .outputs = pieces, .passes_range = true}, [&](void* record) {
@@ -122,9 +175,11 @@ void on_vulkan(const VulkanLayer& layer, VulkanSliceState& state) {
 
 const TarnOpTypeDescriptor op_desc_slice = op_type<SliceLayer, 0x34>(17, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_slice = cpu_kernel<KernelState<1>, 0xff>(run);
+const ClRecord cl_kernel_slice = cl_record<ClSliceState, 290>(on_opencl);
 const VulkanKernel vk_kernel_slice = vulkan_kernel<on_vulkan, 0x3a0, 196>();
 const Operator op_slice = {
-    "Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}, {}, {&vk_kernel_slice, &vk_kernel_slice}};
+    "Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}, {&cl_kernel_slice},
+    {&vk_kernel_slice, &vk_kernel_slice}};
 
 std::vector<Tensor> slice(NetBuilder& b, Tensor x, Dimension axis, const std::vector<int>& points) {
     return describe(b, x, axis, int(points.size()) + 1, points);

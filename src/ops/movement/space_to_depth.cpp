@@ -4,6 +4,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -41,6 +42,16 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     });
 }
 
+void on_opencl(ClLayer& l) {
+    const SpaceToDepthLayer& p = l.parameters<SpaceToDepthLayer>();
+    const char* const name = p.block == 2 ? "space2depth" : "space2depth_common";
+    reindex(l, name, [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        require(in.d == 1 && out.d == 1 && DepthOrder(p.order) <= DepthOrder::channels_first, tarn_bad_argument);
+        pass.bind(out, {in, out, Int8{in.c, in.pitch, in.plane, out.c, out.pitch, out.plane, int32_t(p.order), p.block},
+                        geometry(out)});
+    });
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const SpaceToDepthLayer l = layer.parameters<SpaceToDepthLayer>();
     const VulkanTensor in = layer.in(), out = layer.out();
@@ -53,9 +64,10 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_space_to_depth = op_type<SpaceToDepthLayer, 0xc0>(29, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_space_to_depth = cpu_kernel<KernelState<9>, 0x412>(run);
+const ClRecord cl_kernel_space_to_depth = cl_record<ClMoveState, 291>(on_opencl);
 const VulkanKernel vk_kernel_space_to_depth = vulkan_kernel<on_vulkan, 0x39e, 56>();
 const Operator op_space_to_depth = {
-    "SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}, {},
+    "SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}, {&cl_kernel_space_to_depth},
     {&vk_kernel_space_to_depth, &vk_kernel_space_to_depth}};
 
 Tensor space_to_depth(NetBuilder& b, Tensor x, int block, DepthOrder order) {

@@ -10,6 +10,7 @@
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -54,6 +55,21 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
 
+void on_opencl(ClLayer& l) {
+    reindex(l, "strided_slice", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        const std::optional<SliceAxes> axes = slice_axes(l.net, l.offset);
+        require(axes.has_value(), tarn_bad_argument);
+        Shape begins, steps;
+        for (const Dimension axis : volume_axes) {
+            const auto [begin, step, count] = (*axes)[axis];
+            const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
+            require(count == out[axis] && low >= 0 && high < in[axis], tarn_bad_argument);
+            begins[axis] = int32_t(begin), steps[axis] = int32_t(step);
+        }
+        bind_strided(pass, in, out, begins, steps);
+    });
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     const std::optional<SliceAxes> axes = slice_axes(layer.net, layer.layer);
@@ -95,10 +111,11 @@ std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
 const TarnOpTypeDescriptor op_desc_strided_slice =
     op_type<StridedSliceLayer, 0x1d2>(61, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_strided_slice = cpu_kernel<KernelState<9>, 0x40a>(run);
+const ClRecord cl_kernel_strided_slice = cl_record<ClMoveState, 795>(on_opencl);
 const VulkanKernel vk_kernel_strided_slice = vulkan_kernel<on_vulkan, 0x3b3, 56>();
 const Operator op_strided_slice = {
-    "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice}, {},
-    {&vk_kernel_strided_slice, &vk_kernel_strided_slice}};
+    "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice},
+    {&cl_kernel_strided_slice, &cl_kernel_strided_slice_b}, {&vk_kernel_strided_slice, &vk_kernel_strided_slice}};
 
 Tensor strided_slice(NetBuilder& b, Tensor x, const std::vector<Cut>& cuts) {
     require(cuts.size() <= (b.shape(x).d > 1 ? 5 : 4), tarn_bad_argument);

@@ -6,6 +6,7 @@
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -49,6 +50,25 @@ template <class... Types> int cpu_tile_run(TarnNet* net, uint32_t, uint32_t laye
     return move_as<Types...>(net, layer, {.takes_depth = true}, repeat);
 }
 
+enum Mode : uint32_t { within_planes, along_channels, along_any_axis };
+
+void on_opencl(ClLayer& l) {
+    constexpr const char* names[] = {"tile_axis_hw", "tile_axis_c", "tile_common"};
+    const uint32_t mode = std::min<uint32_t>(+l.state<ClModeState>().mode, along_any_axis);
+    reindex(l, names[mode], [](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        pass.bind(out, {in, out,
+                        Int16{in.w, in.h, in.d, in.c, in.n, in.pitch, in.plane, out.d, out.c, out.pitch, out.plane},
+                        geometry(out)});
+    });
+}
+
+void describe_for_opencl(Finishing& f) {
+    const Shape in = shape_of(f.in()), out = shape_of(f.out());
+    f.state<ClModeState>().mode = out == Shape{in.n, in.c, out.h, out.w, in.d}  ? within_planes
+                                  : out == Shape{in.n, out.c, in.h, in.w, in.d} ? along_channels
+                                                                                : along_any_axis;
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     move_on_vulkan(layer, state, {.shader = "tile", .words = both_extents(in, out), .local = by_eight_channels(out)});
@@ -58,9 +78,11 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_tile = op_type<TileLayer, 0x134>(48, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_tile_b = cpu_kernel<KernelState<9>, 0x34a>(cpu_tile_run<float, Half>);
 const TarnKernelRecord cpu_kernel_tile = cpu_kernel<KernelState<9>, 0x408>(cpu_tile_run<uint8_t>);
+const ClRecord cl_kernel_tile = cl_record<ClModeState, 310>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_tile = vulkan_kernel<on_vulkan, 0x3b2, 56>();
 const Operator op_tile = {
-    "Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}, {}, {&vk_kernel_tile, &vk_kernel_tile}};
+    "Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}, {&cl_kernel_tile},
+    {&vk_kernel_tile, &vk_kernel_tile}};
 
 Tensor tile(NetBuilder& b, Tensor x, Shape repeats) {
     return b.add<TileLayer>(op_tile, {.inputs = {x}, .passes_range = true}, [&](TileLayer& l) {

@@ -5,6 +5,7 @@
 #include "ops/frame/map.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -65,21 +66,52 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
         return tarn_ok;
     });
 }
+
+void on_opencl(ClLayer& l) {
+    const UpsampleLayer& p = l.parameters<UpsampleLayer>();
+    const std::string name = kernel_name("upsample_%dx%d", p.factor, p.factor);
+    reindex(l, name, [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        require(in.d == out.d, tarn_bad_argument);
+        pass.bind(out, {in, out, +p.scale,
+                        Int8{in.pitch, in.plane, out.w, out.h, out.pitch, out.plane, p.factor, p.factor},
+                        geometry(out)});
+    });
+}
+
+void volume_on_opencl(ClLayer& l) {
+    const Upsample3dLayer& p = l.parameters<Upsample3dLayer>();
+    const std::string name = kernel_name("upsample3d_%dx%dx%d", p.factor_d, p.factor_h, p.factor_w);
+    reindex(l, name, [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        pass.bind(out, {in, out,
+                        Int16{in.w, in.h, in.d, in.c, in.pitch, in.plane, out.w, out.h, out.d, out.c, out.pitch,
+                              out.plane, p.factor_w, p.factor_h, p.factor_d},
+                        geometry(out)});
+    });
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type19 = op_type<UpsampleLayer, 0x37>(19, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_upsample_nearest = cpu_kernel<KernelState<1>, 0x100>(run);
+const ClRecord cl_kernel_upsample = cl_record<ClMoveState, 293>(on_opencl);
 const Operator op_upsample = {
-    "Upsample", &op_desc_type19, {&cpu_kernel_upsample_nearest, &cpu_kernel_upsample_nearest}};
+    "Upsample", &op_desc_type19, {&cpu_kernel_upsample_nearest, &cpu_kernel_upsample_nearest}, {&cl_kernel_upsample}};
 
 const TarnOpTypeDescriptor op_desc_upsample3d = op_type<Upsample3dLayer, 0x1b8>(56, one_to_one<shape3d>);
-const Operator op_upsample3d = {"Upsample3D", &op_desc_upsample3d};
+const ClRecord cl_kernel_upsample3d = cl_record<ClMoveState, 447>(volume_on_opencl);
+const Operator op_upsample3d = {"Upsample3D", &op_desc_upsample3d, {}, {&cl_kernel_upsample3d}};
 
 Tensor upsample(NetBuilder& b, Tensor x, int factor, float scale) {
     require(scale == 1 || !is_quantised(b.record(x).type), tarn_unsupported);
     return b.add<UpsampleLayer>(op_upsample, {.inputs = {x}, .passes_range = true}, [&](UpsampleLayer& l) {
         l.factor = factor;
         l.scale = scale;
+    });
+}
+
+Tensor upsample3d(NetBuilder& b, Tensor x, Extent factor, int factor_d) {
+    const LayerDescription layer = {.inputs = {x}, .format = {.layout = TarnLayout::ncdhw}, .passes_range = true};
+    return b.add<Upsample3dLayer>(op_upsample3d, layer, [&](Upsample3dLayer& l) {
+        l.factor_d = factor_d, l.factor_h = factor.h, l.factor_w = factor.w;
     });
 }
 }

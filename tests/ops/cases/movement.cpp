@@ -157,7 +157,7 @@ Case padded(std::string name, Types types, Shape shape, PadOptions o, decltype(&
                              border_index(o.mode, z - o.front, shape.d)};
             return p.h < 0 || p.w < 0 || p.d < 0 ? o.value : at(x, p);
         });
-    }};
+    }, std::vector(shape.d > 1, no_halves_on_cpu)};
 }
 
 Case upsampled(std::string name, Types types, Shape shape, int factor, float scale = 1) {
@@ -169,8 +169,8 @@ Case upsampled(std::string name, Types types, Shape shape, int factor, float sca
 }
 
 // Six places along the axis. A list lies along it too.
-Case picked(std::string name, Dimension axis, IndexForm form) {
-    return {name, {DataType::f32}, [=](Net& n) {
+Case picked(std::string name, Dimension axis, IndexForm form, bool by_int32 = true) {
+    return {name, by_int32 ? Types{DataType::f32} : real_types, [=](Net& n) {
         const Value x = n.input(odd);
         Shape shape = form == IndexForm::list ? Shape{} : odd;
         shape[axis] = 6;
@@ -178,7 +178,8 @@ Case picked(std::string name, Dimension axis, IndexForm form) {
             return (i + 11 * c + 13 * h + 17 * w + 1) % odd[axis];
         };
         const Value indices = n.input(Plain(shape).fill(some_place));
-        return n.moved(gather(n.b, x, cast(n.b, indices), axis, form), [&](int i, int c, int h, int w) {
+        const Tensor y = gather(n.b, x, by_int32 ? cast(n.b, indices) : indices, axis, form);
+        return n.moved(y, [&](int i, int c, int h, int w) {
             Shape place = {i, c, h, w, 0};
             place[axis] = int(indices(i % shape.n, c % shape.c, h % shape.h, w % shape.w));
             return at(x, place);
@@ -193,6 +194,65 @@ Case interleaved(std::string name, int first_channels) {
         return n.made(interleave(n.b, {x, y}),
                       [&](int i, int c, int h, int w) { return (c % 2 ? y : x)(i, c / 2, h, w); });
     }, {no_halves_on_cpu}};
+}
+
+// Each link takes its operands' channels in turn, as long as both have some.
+Case chained(std::string name, std::vector<int> channels) {
+    return refused_by(Backend::cpu, tarn_unsupported, {name, real_types, [=](Net& n) {
+        std::vector<Tensor> tensors;
+        std::vector<std::pair<size_t, int>> order;            // input and channel
+        for (size_t i = 0; i < channels.size(); ++i) {
+            tensors.push_back(n.input({2, channels[i], 3, 7}));
+            for (int c = 0; c < channels[i]; ++c)
+                order.insert(order.begin() + std::min<ptrdiff_t>(2 * c + 1, std::ssize(order)), {i, c});
+        }
+        const Floats slopes = n.numbers(order.size());
+        return n.made(interleave(n.b, tensors, Act::prelu, slopes), [&](int i, int c, int h, int w) {
+            const auto [input, channel] = order[size_t(c)];
+            return activated(n.inputs[input](i, channel, h, w), Act::prelu, slopes[size_t(c)]);
+        });
+    }});
+}
+
+// What the CPU has no kernel for, or refuses.
+Cases beyond_the_cpu() {
+    using enum BorderMode;
+    const auto by_real_indices = [](std::string name, Dimension axis, IndexForm form) {
+        return refused_by(Backend::cpu, tarn_bad_argument, picked(name + " of the data's type", axis, form, false));
+    };
+    const auto thinned_volume = [](NetBuilder& b, Tensor x) {
+        return strided_slice(b, x,
+                             {{dim_n, 1, 2}, {dim_c, 1, 5, 3}, {dim_d, 0, 3, 2}, {dim_h, 1, 4}, {dim_w, 1, 7, 2}});
+    };
+    return {
+        padded("a constant around planes", real_types, odd, {.pad = {1, 2, 0, 3}, .value = 1.5f}, pad),
+        padded("a reflection around planes", real_types, odd, {.pad = {2, 1, 1, 3}, .mode = reflect}, pad),
+        padded("a mirror around planes", real_types, odd, {.pad = {2, 1, 3, 2}, .mode = symmetric}, pad),
+        padded("the edge around planes", real_types, odd, {.pad = {2, 1, 0, 3}, .mode = replicate}, pad),
+        Move{"blocks to items", real_types, {2, 5, 6, 14}, [](auto& b, auto x) { return space_to_batch(b, x, 2); },
+             [](Shape p) { return Shape{p.n / 4, p.c, 2 * p.h + p.n / 2 % 2, 2 * p.w + p.n % 2, 0}; }},
+        Move{"items to blocks", real_types, {8, 5, 3, 7}, [](auto& b, auto x) { return batch_to_space(b, x, 2); },
+             [](Shape p) { return Shape{4 * p.n + 2 * (p.h % 2) + p.w % 2, p.c, p.h / 2, p.w / 2, 0}; }},
+        Move{"to items and back", real_types, {2, 5, 6, 14},
+             [](auto& b, auto x) { return batch_to_space(b, space_to_batch(b, x, 2), 2); }},
+        Move{"a volume doubled", real_types, {2, 5, 3, 5, 3}, [](auto& b, auto x) { return upsample3d(b, x, 2, 2); },
+             [](Shape p) { return Shape{p.n, p.c, p.h / 2, p.w / 2, p.d / 2}; }},
+        {"with constant channels", real_types, [](Net& n) {
+             const Value x = n.input(volume);
+             return n.moved(const_expand(n.b, x, 2, 1.5f), [&](int i, int c, int h, int w, int z) {
+                 return c < volume.c ? x(i, c, h, w, z) : 1.5f;
+             });
+         }},
+        refused_by(Backend::cpu, tarn_no_room,
+                   Move{"a volume thinned along every axis", real_types, volume, thinned_volume,
+                        [](Shape p) { return Shape{1, 1 + 3 * p.c, 1 + p.h, 1 + 2 * p.w, 2 * p.d}; }}),
+        chained("three interleaved", {2, 5, 3}),
+        chained("eight interleaved", {3, 1, 2, 9, 1, 4, 2, 3}),
+        by_real_indices("items picked by a list", dim_n, IndexForm::list),
+        by_real_indices("rows picked by a list", dim_h, IndexForm::list),
+        by_real_indices("channels picked by a tensor", dim_c, IndexForm::tensor),
+        by_real_indices("columns picked by a tensor", dim_w, IndexForm::tensor),
+    };
 }
 
 Cases round_trips() {
@@ -265,6 +325,7 @@ Cases movement_cases() {
         reshaped("reshaped across items", real_and_bytes, odd, {5, 1, 2, 21}),
         reshaped("reshaped from a row to a column", real_and_bytes, {2, 1, 1, 33}, {2, 1, 33, 1}),
         reshaped("reshaped with channels last", real_and_bytes, odd, {1, 6, 7, 5}, ElementOrder::channels_last),
+        reshaped("reshaped with the same planes", real_and_bytes, odd, {5, 2, 3, 7}),
         reshaped("reshaped to a volume", floats_and_bytes, odd, {2, 1, 3, 5, 7}),
         reshaped("reshaped from a volume", floats_and_bytes, volume, {2, 7, 6, 10}),
         permuted("permuted to NCHW", {dim_n, dim_c, dim_h, dim_w}),
@@ -276,6 +337,7 @@ Cases movement_cases() {
         transposed("rows and columns transposed", real_and_bytes, {0, 1, 3, 2}),
         transposed("items and channels transposed", real_and_bytes, {1, 0, 2, 3}),
         transposed("all four axes transposed", real_and_bytes, {2, 3, 1, 0}),
+        transposed("a volume's items and channels transposed", floats_and_bytes, {1, 0, 2, 3, 4}),
         transposed("a volume transposed", floats_and_bytes, {0, 1, 3, 4, 2}),
         transposed("a volume's items transposed", floats_and_bytes, {4, 2, 1, 3, 0}),
         transposed("channels and slices transposed", floats_and_bytes, {0, 2, 1, 3, 4}, TarnLayout::nchw),
@@ -283,11 +345,13 @@ Cases movement_cases() {
         sliced("channels sliced", odd, dim_c, {1, 3}),
         sliced("rows sliced", odd, dim_h, {}),
         sliced("columns sliced", {2, 5, 3, 33}, dim_w, {1, 8}),
+        sliced("columns sliced finely", {2, 5, 3, 13}, dim_w, {5, 6, 8}),
         sliced("a vector sliced", {2, 1, 1, 10}, dim_w, {4}),
         thinned("every other channel", {{dim_c, 1, 7, 2}}),
         thinned("the last rows", {{dim_h, -4, 100}}),
         thinned("some rows and columns", {{dim_h, 1, 8, 3}, {dim_w, 2, -1, 2}}),
         tiled("tiled", odd, tile, {2, 2, 3, 5}),
+        tiled("channels tiled", odd, tile, {1, 3, 1, 1}),
         tiled("a column tiled", {2, 5, 3, 1}, tile, {1, 1, 1, 33}),
         tiled("tiled to a shape", odd, tile_to, {3, 4, 7, 33}),
         Move{"tiled along D", floats_and_bytes, odd,
@@ -302,20 +366,20 @@ Cases movement_cases() {
         padded("padded with the edge", real_types, odd, {.pad = {2, 1, 0, 3}, .mode = replicate}),
         padded("padded by many reflections", real_types, {2, 5, 3, 1}, {.pad = {9, 2, 8, 3}, .mode = reflect}),
         padded("padded by less than nothing", real_types, odd, {.pad = {-1, -2, 2, -1}, .mode = symmetric}),
-        padded("padded along D", {DataType::f32}, volume, {.pad = 1, .front = 2, .back = 1, .mode = reflect}),
-        padded("a constant around planes", real_types, odd, {.pad = {1, 2, 0, 3}, .value = 1.5f}, pad),
-        padded("a reflection around planes", real_types, odd, {.pad = {2, 1, 1, 3}, .mode = reflect}, pad),
-        padded("a mirror around planes", real_types, odd, {.pad = {2, 1, 3, 2}, .mode = symmetric}, pad),
-        padded("the edge around planes", real_types, odd, {.pad = {2, 1, 0, 3}, .mode = replicate}, pad),
+        padded("padded along D", real_types, volume, {.pad = 1, .front = 2, .back = 1, .mode = reflect}),
+        padded("a constant along D", real_types, volume, {.pad = {1, 0, 0, 2}, .front = 1, .back = 2, .value = 1.5f}),
+        padded("a mirror along D", real_types, volume, {.pad = {0, 2, 1, 0}, .front = 2, .mode = symmetric}),
+        padded("the edge along D", real_types, volume, {.pad = 1, .front = -1, .back = 2, .mode = replicate}),
         upsampled("doubled", real_and_bytes, {2, 5, 3, 33}, 2),
-        only_as_listed(upsampled("tripled and halved", real_types, odd, 3, 0.5f)),
-        upsampled("41 times as large", real_and_bytes, {1, 1, 2, 3}, 41),
+        only_as_listed(upsampled("doubled and halved", real_types, odd, 2, 0.5f)),
+        only_as_listed(without_opencl_kernel(upsampled("tripled and halved", real_types, odd, 3, 0.5f))),
+        without_opencl_kernel(upsampled("41 times as large", real_and_bytes, {1, 1, 2, 3}, 41)),
         picked("items picked by a list", dim_n, IndexForm::list),
         picked("channels picked by a list", dim_c, IndexForm::list),
         picked("columns picked by a list", dim_w, IndexForm::list),
         picked("channels picked for each place", dim_c, IndexForm::tensor),
         picked("rows picked for each place", dim_h, IndexForm::tensor),
     };
-    for (const Case& c : round_trips()) all.push_back(c);
+    for (const Cases& more : {round_trips(), beyond_the_cpu()}) all.insert(all.end(), more.begin(), more.end());
     return all;
 }

@@ -1,4 +1,8 @@
 // Models for OpenCL: every layer names its record and carries its state, and tensors share the buffers of a pool.
+#include "ops/frame/opencl/target.h"
+
+#include <map>
+
 #include "engine/arena.h"
 #include "engine/partial_run.h"
 #include "ops/frame/copy.h"
@@ -6,6 +10,8 @@
 
 namespace ops {
 namespace {
+constexpr uint32_t slot_of_input = UINT32_MAX;         // until the pool is planned
+
 bool lies_like_a_tensor(TarnLayout layout) { return tarn_cl_storage(layout) == ClStorage::planes; }
 
 // With the gaps of a tensor of its shape.
@@ -44,23 +50,31 @@ void choose(const Finishing& f) {
 
 void plan_pool(TarnNet* net) {
     ClPoolPlan pool;
+    std::map<uint32_t, int> living;            // tensors, by their slot
     each_lifetime(
         net,
         [&](uint32_t place) {
             TarnTensor& tensor = tensor_at(net, place);
             set_extents(tensor, shape_of(tensor));
-            tensor.slot = pool.add_slot(pool.acquire(tensor));
+            const bool shares = tensor.slot == slot_of_input;
+            tensor.slot = shares ? +input(net, tensor.producer).slot : pool.add_slot(pool.acquire(tensor));
+            ++living[+tensor.slot];
         },
         [&](uint32_t layer) {
             if (const int status = list_passes(ClLayer::Step::plan, net, layer, &pool)) throw Fault(status);
         },
-        [&](uint32_t place) { pool.release(pool.buffer_of(tensor_at(net, place).slot)); });
+        [&](uint32_t place) {
+            const uint32_t slot = tensor_at(net, place).slot;
+            if (--living[slot] == 0) pool.release(pool.buffer_of(slot));
+        });
     net->net_state = pool.store(net);
     require(net->net_state != 0, no_memory);
     net->workspace_size = uint32_t(tarn_partial_workspace_size(net));
     tarn_freelist_init(net, offsetof(TarnNet, workspace_heap), 8, net->workspace_size);
 }
 }
+
+void share_slot(Finishing& f) { f.out().slot = slot_of_input; }
 
 const Target opencl_target = {Backend::opencl, false, [](TarnNet*) {}, adapt, choose, plan_pool};
 }

@@ -1,0 +1,59 @@
+// What OpenCL's movers do beyond the table of operators.
+#include "../open_net.h"
+#include "../plain.h"
+#include "../test_net.h"
+#include "ops/elements/elements.h"
+#include "ops/movement/movement.h"
+#include "ops/operators.h"
+#include "pool.h"
+#include "support/opencl.h"
+
+// The sums come between the last reading of x under its own name, and that under the other.
+TEST(OpenClMoves, AReshapeThatKeepsPlanesSharesItsInputsMemory) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    constexpr Shape odd = {2, 4, 6, 6};
+    NetBuilder b;
+    const Tensor x = b.input(odd), other = b.input({1, 8, 6, 6}), renamed = reshape(b, x, {1, 8, 6, 6});
+    const Tensor twice = eltwise(b, {other, other}, Combine::sum), thrice = eltwise(b, {twice, other}, Combine::sum);
+    b.output(eltwise(b, {renamed, thrice}, Combine::sum));
+    OpenNet opened(b.finish(Backend::opencl));
+    ASSERT_EQ(opened.status, 0);
+    EXPECT_EQ(tensor_at(opened.net, renamed.place).slot, tensor_at(opened.net, x.place).slot);
+    const std::vector<float> first = whole_numbers(odd.elements(), 1), second = whole_numbers(odd.elements(), 2);
+    std::vector<float> wanted = first;
+    for (size_t i = 0; i < wanted.size(); ++i) wanted[i] += 3 * second[i];
+    EXPECT_EQ(opened.run({first, second}), wanted);
+}
+
+TEST(OpenClMoves, SliceCutsEveryAxisOfAVolumeAndCopiesASinglePiece) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    for (const Dimension axis : {dim_n, dim_c, dim_d, dim_h, dim_w})
+        for (const int pieces : {1, 10}) {
+            Shape shape = {2, 3, 2, 5, 3};
+            shape[axis] = 10;
+            Plain values(shape);
+            values.data = whole_numbers(values.shape.elements(), 1);
+            NetBuilder b;
+            const std::vector<Tensor> all = split(b, b.input(values.shape), axis, pieces);
+            const Tensor last = all.back();
+            b.output(last);
+            const Plain wanted = Plain(b.shape(last)).fill([&](int n, int c, int y, int x, int z) {
+                Shape at = {n, c, y, x, z};
+                at[axis] += pieces - 1;
+                return values(at.n, at.c, at.h, at.w, at.d);
+            });
+            EXPECT_EQ(OpenNet(b.finish(Backend::opencl)).run({values.data}), wanted.data) << axis << ' ' << pieces;
+        }
+}
+
+// The builder takes that record for a crop. It reads the first two axes, here 3 and none, as a corner.
+TEST(OpenClMoves, AStridedSliceMayNameTheRecordOfACrop) {
+    NEEDS_OPENCL();
+    NetBuilder b;
+    b.output(strided_slice(b, b.input({1, 1, 2, 6}), {{dim_w, 0, 2}}));
+    Blobs model = b.finish(Backend::opencl);
+    state_word(*graph_of(model), 0, 0) = named_by_id | op_crop.opencl[0]->record.id;
+    EXPECT_EQ(OpenNet(model).run({{0, 1, 2, 3, 4, 5, 10, 11, 12, 13, 14, 15}}), (std::vector<float>{3, 4, 13, 14}));
+}
