@@ -49,6 +49,15 @@ constexpr Source global_pooling = {
 constexpr Source resize_bilinear = {
 #include "ops/windows/resize_bilinear.cl.inc"
 };
+constexpr Source pooling3d = {
+#include "ops/windows/pooling3d.cl.inc"
+};
+constexpr Source grid_sample = {
+#include "ops/windows/grid_sample.cl.inc"
+, bounded};
+constexpr Source bilateral_slice = {
+#include "ops/windows/bilateral_slice.cl.inc"
+, bounded};
 constexpr Source eltwise = {
 #include "ops/elements/eltwise.cl.inc"
 };
@@ -259,12 +268,23 @@ constexpr Row rows[] = {
     {"pooling_max_k7x7_s3x3", pooling, largest, {item(4)}},
     {"pooling_max_k9x9_s1x1", pooling, largest, {item(4)}},
     {"pooling_max_k13x13_s1x1", pooling, largest, {item(4)}},
+    {"pooling3d_k1x1x1_s2x2x2", pooling3d, mean, {item(1)}},
+    {"pooling3d_ave_k2x2x2_s2x2x2", pooling3d, mean, {item(1)}},
+    {"pooling3d_ave_k3x3x3_s1x1x1", pooling3d, mean, {item(1)}},
+    {"pooling3d_ave_k3x3x3_s2x2x2", pooling3d, mean, {item(1)}},
+    {"pooling3d_max_k2x2x2_s2x2x2", pooling3d, largest, {item(1)}},
+    {"pooling3d_max_k3x3x3_s1x1x1", pooling3d, largest, {item(1)}},
+    {"pooling3d_max_k3x3x3_s2x2x2", pooling3d, largest, {item(1)}},
     {"global_pooling_ave", global_pooling, mean, {item(1)}},
     {"global_pooling_max", global_pooling, largest, {item(1)}},
     {"global_pooling_ave_axis_w", global_pooling, "LARGEST=0 ALONG_ROWS", {item(1)}},
     {"global_pooling_max_axis_w", global_pooling, "LARGEST=1 ALONG_ROWS", {item(1)}},
     {"resize_bilinear", resize_bilinear, "", {item(4, 2)}},
     {"resize_bilinear_3d", resize_bilinear, "VOLUME", {item(4, 2)}},
+    {"resize_nearest", reindex, "NEAREST", {item(4, 2)}},
+    {"grid_sample_4d", grid_sample, "AXES=2", {item(1)}},
+    {"grid_sample_5d", grid_sample, "AXES=3", {item(1)}},
+    {"bilateral_slice_apply", bilateral_slice, "", {item(1)}},
     // elements/
     {"eltwise_matrix_matrix", eltwise, "SECOND=MATRIX", {item(4)}},
     {"eltwise_matrix_vector", eltwise, "SECOND=VECTOR", {item(4)}},

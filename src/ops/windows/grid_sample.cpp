@@ -4,6 +4,7 @@
 // the last are the output's. Sampling is linear, or takes the nearest sample, of two the even one. Outside lie zeros,
 // the border's samples, or a reflection about ±1.
 #include "engine/vulkan/memory.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/quantised.h"
 #include "ops/operators.h"
@@ -29,6 +30,38 @@ int shape(TarnNet* net, uint32_t offset) {
     if (grid.w == 2) return set_shape(output(net, offset), in.n, in.c, grid.c, grid.h);
     if (grid.w == 3) return set_five(output(net, offset), {in.n, in.c, grid.d, grid.h, grid.c});
     return tarn_bad_argument;
+}
+
+#pragma pack(push, 1)
+struct ClGridSampleState : ClOneKernel {
+    uint32_t of_volume;                       // 0 or 1
+    uint8_t reserved[124];
+};
+#pragma pack(pop)
+static_assert(sizeof(ClGridSampleState) == 204);
+
+void on_opencl(ClLayer& l) {
+    const GridSampleLayer& p = l.parameters<GridSampleLayer>();
+    ClGridSampleState& state = l.state<ClGridSampleState>();
+    require(GridSampling(p.sampling) <= GridSampling::nearest && GridOutside(p.outside) <= GridOutside::reflection,
+            tarn_bad_argument);
+    const char* const name = state.of_volume == 0 ? "grid_sample_4d" : state.of_volume == 1 ? "grid_sample_5d" : "";
+    if (const ClPass pass = l.pass(state.kernel, name)) {
+        const ClTensor in = l.in(), out = l.out(), grid = l.head.inputs.count == 2 ? l.in(1) : l.stored_tensor(0);
+        const Shape places = state.of_volume ? Shape{grid.n, out.d, out.w, 3, out.h} : Shape{grid.n, out.h, out.w, 2};
+        require(grid.shape() == places && grid.n >= out.n, tarn_bad_argument);
+        require(state.of_volume || (in.d == 1 && out.d == 1), tarn_bad_argument);
+        pass.bind(out, {in, out, grid,
+                        Int16{in.w, in.h, in.d, in.c, in.pitch, in.plane, out.h, out.d, out.c, out.pitch, out.plane,
+                              grid.pitch, grid.plane, int32_t(p.align_corners), int32_t(p.sampling),
+                              int32_t(p.outside)}});
+    }
+    l.convert_constants();
+}
+
+void describe_for_opencl(Finishing& f) {
+    const int32_t coordinates = f.constants.empty() ? +f.in(1).dims[dim_w] : f.constants[0].shape.w;
+    f.state<ClGridSampleState>().of_volume = coordinates == 3;
 }
 
 Tensor describe(NetBuilder& b, LayerDescription layer, const Shape& grid, const GridOptions& o) {
@@ -85,9 +118,10 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 }
 
 const TarnOpTypeDescriptor op_desc_gridsample = op_type<GridSampleLayer, 0x35b>(107, with_tensors<{1, 2}, {1}, shape>);
+const ClRecord cl_kernel_gridsample = cl_record<ClGridSampleState, 872>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_gridsample = vulkan_kernel<on_vulkan, 0x38e, 56>();
 const Operator op_grid_sample = {
-    "GridSample", &op_desc_gridsample, {}, {}, {&vk_kernel_gridsample, &vk_kernel_gridsample}};
+    "GridSample", &op_desc_gridsample, {}, {&cl_kernel_gridsample}, {&vk_kernel_gridsample, &vk_kernel_gridsample}};
 
 Tensor grid_sample(NetBuilder& b, Tensor x, Tensor grid, const GridOptions& o) {
     return describe(b, {{x, grid}}, b.shape(grid), o);

@@ -3,8 +3,10 @@
 
 #include "common/check.h"
 #include "ops/frame/map.h"
+#include "ops/frame/opencl/padding.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
+#include "ops/windows/global_pooling.h"
 #include "ops/windows/pool_finish.h"
 #include "ops/windows/pool_window.h"
 #include "ops/windows/pooled_extent.h"
@@ -30,6 +32,10 @@ struct Pooling3dLayer {
 #pragma pack(pop)
 static_assert(sizeof(Pooling3dLayer) == 144 && offsetof(Pooling3dLayer, method) == 100);
 
+bool has_pads(const Pooling3dLayer& l) {
+    return l.pad_front || l.pad_back || l.pad_top || l.pad_bottom || l.pad_left || l.pad_right;
+}
+
 int shape(TarnNet* net, uint32_t offset) {
     Pooling3dLayer& l = *at<Pooling3dLayer>(net, offset);
     const Dims in = dims_of(input(net, offset));
@@ -42,7 +48,7 @@ int shape(TarnNet* net, uint32_t offset) {
         const AxisPads slices = deep.pads(l.pad_type, {l.pad_front, l.pad_back});
         l.pad_front = slices.begin, l.pad_back = slices.end;
     }
-    const bool padded = l.pad_front || l.pad_back || l.pad_top || l.pad_bottom || l.pad_left || l.pad_right;
+    const bool padded = has_pads(l);
     const auto extent = [&](const WindowAxis& axis, AxisPads pads) {
         return axis.fits(axis.in, pads.begin, pads.end) ? pooled_extent(l, axis, pads, padded) : 0;
     };
@@ -83,11 +89,82 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     };
     return run_as<float, uint8_t>(net, offset, {.takes_depth = true}, body);
 }
+
+#pragma pack(push, 1)
+struct Sides {
+    int32_t left, right, top, bottom, front, back;
+};
+struct ClPooling3dState {
+    Word tag;
+    TarnClKernelSlot kernel;
+    ClSidePass padding;
+    Sides counted, reached;                   // pads: those of a mean's divisor, and those that windows reach into
+    uint8_t reserved[128];
+
+    void each_part(auto& visit) { visit(kernel), padding.each_part(visit); }
+};
+#pragma pack(pop)
+static_assert(sizeof(ClPooling3dState) == 444 && offsetof(ClPooling3dState, reached) == 292);
+
+void work_out_pads(const ClLayer& l, ClPooling3dState& state) {
+    const Pooling3dLayer& p = l.parameters<Pooling3dLayer>();
+    require(std::min({p.pad_top, p.pad_left, p.pad_bottom, p.pad_right, p.pad_front, p.pad_back}) >= 0,
+            tarn_bad_argument);
+    const auto [down, across, deep] = axes_of(p, l.in());
+    const Shape out = l.out();
+    const auto beyond = [](const PoolAxis& axis, int64_t windows) {
+        return int32_t(std::max<int64_t>((windows - 1) * axis.stride + axis.window - axis.pad - axis.size, 0));
+    };
+    state.counted = {across.counted_before, across.counted_after, down.counted_before,
+                     down.counted_after,    deep.counted_before,  deep.counted_after};
+    state.reached = {across.pad, beyond(across, out.w), down.pad, beyond(down, out.h), deep.pad, beyond(deep, out.d)};
+}
+
+void windows_on_opencl(ClLayer& l, const std::string& name) {
+    const Pooling3dLayer& p = l.parameters<Pooling3dLayer>();
+    ClPooling3dState& state = l.state<ClPooling3dState>();
+    if (l.has_shapes()) work_out_pads(l, state);
+    const Sides counted = state.counted, reached = state.reached;
+    const BorderMode border = PoolKind(p.method) == PoolKind::max ? BorderMode::replicate : BorderMode::constant;
+    const VolumePads pads = {{reached.top, reached.left, reached.bottom, reached.right}, reached.front, reached.back};
+    const ClTensor source = padded_volume(l, state.padding, border, p.pad_value, pads);
+    if (const ClPass pass = l.pass(state.kernel, name)) {
+        const ClTensor in = l.in(), out = l.out();
+        pass.bind(out, {source, in.w, in.h, in.d, source.pitch, source.plane, out, out.d, out.pitch, out.plane,
+                        counted.left, counted.right, counted.top, counted.bottom, counted.front, counted.back,
+                        reached.left, reached.right, reached.top, reached.bottom, reached.front, reached.back,
+                        int32_t(state.padding.enabled != 0)});
+    }
+}
+
+void on_opencl(ClLayer& l) {
+    const Pooling3dLayer& p = l.parameters<Pooling3dLayer>();
+    require(PoolKind(p.method) <= PoolKind::average, tarn_bad_argument);
+    require(l.head.outputs.count == 1, tarn_unsupported);
+    const std::string method = PoolKind(p.method) == PoolKind::max ? "max" : "ave";
+    if (!p.global) {
+        const bool picks = p.window_d == 1 && p.window_h == 1 && p.window_w == 1;
+        windows_on_opencl(l, "pooling3d" + (picks ? "" : '_' + method) +
+                                 kernel_name("_k%dx%dx%d_s%dx%dx%d", p.window_d, p.window_h, p.window_w, p.stride_d,
+                                             p.stride_h, p.stride_w));
+    } else if (const ClPass pass = l.pass(l.state<ClPooling3dState>().kernel, "global_pooling_" + method)) {
+        const ClTensor in = l.in();
+        require(!has_pads(p), tarn_bad_argument);
+        bind_plane_reduction(l, pass, 1 / float(in.d * in.h * in.w));
+    }
+    l.convert_constants();
+}
+
+void describe_for_opencl(Finishing& f) {
+    const Pooling3dLayer& p = f.parameters<Pooling3dLayer>();
+    f.state<ClPooling3dState>().padding.enabled = !p.global && has_pads(p);
+}
 }
 
 const TarnOpTypeDescriptor op_desc_type65 = op_type<Pooling3dLayer, 0x252>(65, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_type65_5d = cpu_kernel<KernelState<11>, 0x364>(run);
-const Operator op_pooling3d = {"Pooling3D", &op_desc_type65, {.volume = &cpu_kernel_type65_5d}};
+const ClRecord cl_kernel_pooling3d = cl_record<ClPooling3dState, 829>(on_opencl, describe_for_opencl);
+const Operator op_pooling3d = {"Pooling3D", &op_desc_type65, {.volume = &cpu_kernel_type65_5d}, {&cl_kernel_pooling3d}};
 
 Tensor pool3d(NetBuilder& b, Tensor x, const Pool3dOptions& o) {
     const bool skips_pads = o.plane.kind == PoolKind::average && !o.plane.count_pads;

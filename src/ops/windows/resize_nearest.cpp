@@ -1,4 +1,6 @@
 // Nearest-neighbour resize: every output is one sample of the input.
+//
+// With samples in the middle of their pixels, it is the one whose pixel holds the output's middle, in any mode.
 #include "ops/windows/resize_nearest.h"
 
 #include <cmath>
@@ -8,6 +10,7 @@
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/rearrange_vulkan.h"
+#include "ops/movement/reindex.h"
 #include "ops/operators.h"
 #include "ops/windows/resizable.h"
 #include "ops/windows/windows.h"
@@ -65,6 +68,18 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     });
 }
 
+void on_opencl(ClLayer& l) {
+    const ResizeNearestLayer& p = l.parameters<ResizeNearestLayer>();
+    reindex(l, "resize_nearest", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
+        require(in.d == out.d, tarn_bad_argument);
+        const NearestSteps steps = nearest_steps(l.net, l.offset);
+        pass.bind(out, {in, out,
+                        Int8{in.pitch, in.plane, out.pitch, out.plane, int32_t(p.half_pixel), int32_t(p.mode), in.w,
+                             in.h},
+                        std::array{steps.across, steps.down}, geometry(out)});
+    });
+}
+
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const ResizeNearestLayer l = layer.parameters<ResizeNearestLayer>();
     const VulkanTensor in = layer.in(), out = layer.out();
@@ -89,10 +104,11 @@ NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
 
 const TarnOpTypeDescriptor op_desc_resize_nearest_neighbor = op_type<ResizeNearestLayer, 0xc3>(33, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_resize_nearest_neighbor = cpu_kernel<KernelState<9>, 0x19a>(run);
+const ClRecord cl_kernel_resize_nearest_neighbor = cl_record<ClState<212>, 303>(on_opencl);
 const VulkanKernel vk_kernel_resize_nearest_neighbor = vulkan_kernel<on_vulkan, 0x346, 56>();
 const Operator op_resize_nearest = {
     "ResizeNearest", &op_desc_resize_nearest_neighbor,
-    {&cpu_kernel_resize_nearest_neighbor, &cpu_kernel_resize_nearest_neighbor}, {},
+    {&cpu_kernel_resize_nearest_neighbor, &cpu_kernel_resize_nearest_neighbor}, {&cl_kernel_resize_nearest_neighbor},
     {&vk_kernel_resize_nearest_neighbor, &vk_kernel_resize_nearest_neighbor}};
 
 Tensor resize_nearest(NetBuilder& b, Tensor x, Extent size, Nearest mode, bool in_the_middle) {

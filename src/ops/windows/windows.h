@@ -51,4 +51,7 @@ struct GridOptions {
 };
 Tensor grid_sample(NetBuilder& b, Tensor x, Tensor grid, const GridOptions& options = {});
 Tensor grid_sample(NetBuilder& b, Tensor x, Floats grid, Shape grid_shape, const GridOptions& options = {});
+
+// The grid's channels hold all levels of one coefficient, then those of the next.
+Tensor bilateral_slice(NetBuilder& b, Tensor grid, Tensor guide, Tensor image, int levels, bool has_offset);
 }

@@ -49,6 +49,43 @@ Value by_identity_grid(Net& n) {
 }
 
 Case with_grid_as_input(Case c) { return refused_by(Backend::vulkan, tarn_unsupported, std::move(c)); }
+
+constexpr int levels = 4, colours = 3, outputs = 2;
+constexpr Shape image_shape = {2, colours, 7, 13}, guide_shape = {2, 1, 7, 13};
+
+Case sliced_bilaterally(std::string name, bool has_offset) {
+    return {name, real_types, [=](Net& n) {
+        const int terms = colours + has_offset;
+        const Value grid = n.input({2, outputs * terms * levels, 3, 5});
+        const Value guide = n.input(guide_shape, {.range = Range{0, 1}}), image = n.input(image_shape);
+        const auto weight = [](int cell, double part, int cells) {
+            return share(cell, 2 * part - 1, cells, {.outside = GridOutside::border});
+        };
+        const Tensor y = bilateral_slice(n.b, grid, guide, image, levels, has_offset);
+        return n.made(y, [&](int item, int o, int h, int w) {
+            double sum = 0;
+            for (int c = 0; c < terms; ++c)
+                for (int z = 0; z < levels; ++z)
+                    for (int row = 0; row < grid.shape.h; ++row)
+                        for (int column = 0; column < grid.shape.w; ++column)
+                            sum += grid(item, (o * terms + c) * levels + z, row, column) *
+                                   (c < colours ? image(item, c, h, w) : 1) * weight(z, guide(item, 0, h, w), levels) *
+                                   weight(row, (h + 0.5) / image_shape.h, grid.shape.h) *
+                                   weight(column, (w + 0.5) / image_shape.w, grid.shape.w);
+            return sum;
+        });
+    }};
+}
+
+Value by_one_affine_map(Net& n) {
+    constexpr float map[outputs][colours + 1] = {{0.5f, -1, 0.25f, 2}, {0, 1.5f, 1, -0.5f}};
+    const auto everywhere = [&](int, int c, int, int) { return map[c / levels / 4][c / levels % 4]; };
+    const Value grid = n.input(Plain({2, outputs * 4 * levels, 3, 5}).fill(everywhere));
+    const Value guide = n.input(guide_shape, {.range = Range{0, 1}}), x = n.input(image_shape);
+    return n.made(bilateral_slice(n.b, grid, guide, x, levels, true), [&](int i, int o, int h, int w) {
+        return map[o][0] * x(i, 0, h, w) + map[o][1] * x(i, 1, h, w) + map[o][2] * x(i, 2, h, w) + map[o][3];
+    });
+}
 }
 
 Cases sampling_cases() {
@@ -56,6 +93,9 @@ Cases sampling_cases() {
         only_as_listed(with_grid_as_input({"an identity grid", real_types, by_identity_grid})),
         sampled({}, false, true),
         sampled({}, true, true),
+        sliced_bilaterally("bilateral slice", false),
+        sliced_bilaterally("bilateral slice with offsets", true),
+        {"a bilateral grid of one affine map", real_types, by_one_affine_map},
     };
     for (const GridSampling sampling : {GridSampling::linear, GridSampling::nearest})
         for (const GridOutside outside : {GridOutside::zeros, GridOutside::border, GridOutside::reflection})
