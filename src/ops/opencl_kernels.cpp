@@ -58,6 +58,9 @@ constexpr Source grid_sample = {
 constexpr Source bilateral_slice = {
 #include "ops/windows/bilateral_slice.cl.inc"
 , bounded};
+constexpr Source colour = {
+#include "ops/camera/colour.cl.inc"
+};
 constexpr Source eltwise = {
 #include "ops/elements/eltwise.cl.inc"
 };
@@ -285,6 +288,9 @@ constexpr Row rows[] = {
     {"grid_sample_4d", grid_sample, "AXES=2", {item(1)}},
     {"grid_sample_5d", grid_sample, "AXES=3", {item(1)}},
     {"bilateral_slice_apply", bilateral_slice, "", {item(1)}},
+    // camera/
+    {"nv21_to_rgb", colour, "TO_COLOURS=1", {item(4, 2)}},
+    {"rgb_to_nv21", colour, "TO_COLOURS=0", {item(4, 2)}},
     // elements/
     {"eltwise_matrix_matrix", eltwise, "SECOND=MATRIX", {item(4)}},
     {"eltwise_matrix_vector", eltwise, "SECOND=VECTOR", {item(4)}},

@@ -4,6 +4,7 @@
 // packed image (YUYV, UYVY) counts bytes, two for each pixel.
 #include <algorithm>
 
+#include "ops/camera/colour_opencl.h"
 #include "ops/camera/colour_vulkan.h"
 #include "ops/camera/cpu_kernels.h"
 #include "ops/camera/layers.h"
@@ -101,7 +102,7 @@ const TarnOpTypeDescriptor
     op_desc_type126     = row<126, 0x3ea, WarpLayer,         120, one_tensor,  3,    given_size>;
 
 const Operator op_nv21_to_rgb = {
-    "NV21->RGB", &op_desc_nv21_to_rgb, any_type(cpu_kernel_nv21_to_rgb), {},
+    "NV21->RGB", &op_desc_nv21_to_rgb, any_type(cpu_kernel_nv21_to_rgb), {&cl_kernel_nv21_to_rgb},
     {&vk_kernel_nv21_to_rgb, &vk_kernel_nv21_to_rgb_quant}};
 const Operator op_i420_to_rgb = {
     "I420->RGB", &op_desc_I420_to_rgb, any_type(cpu_kernel_I420_to_rgb), {},
@@ -127,7 +128,7 @@ const Operator op_rgb_warp_to_grey = {"WarpRGB->Grey", &op_desc_type98, any_type
 const Operator op_luma_warp_to_grey = {"WarpLuma->Grey", &op_desc_type99, any_type(cpu_kernel_rotate_crop_gray)};
 const Operator op_yuyv_warp_to_grey = {"WarpYUYV->Grey", &op_desc_type100, any_type(cpu_kernel_type100)};
 const Operator op_rgb_to_nv21 = {
-    "RGB->NV21", &op_desc_rgb_to_nv21, any_type(cpu_kernel_rgb_to_nv21), {},
+    "RGB->NV21", &op_desc_rgb_to_nv21, any_type(cpu_kernel_rgb_to_nv21), {&cl_kernel_rgb_to_nv21},
     {&vk_kernel_rgb_to_nv21, &vk_kernel_rgb_to_nv21_quant}};
 const Operator op_rgb_to_i420 = {
     "RGB->I420", &op_desc_rgb_to_I420, any_type(cpu_kernel_rgb_to_I420), {}, {&vk_kernel_rgb_to_I420}};

@@ -65,6 +65,28 @@ Case way_back(Source target, ChannelOrder order) {
     }};
 }
 
+// As OpenCL holds an image: in the net's own type. Its edges pack odd sides and further items in a way of their own.
+constexpr Shape one_item = {1, 3, 38, 70};
+
+Case real_to_colours(Source source, ChannelOrder order) {
+    return refused_by(Backend::cpu, tarn_unsupported, {name_of(source, "real", order), real_types, [=](Net& n) {
+        const Frame frame = noise_frame(source.format, one_item, n.type);
+        return n.made(to_colours(n.b, frame.feed(n), order, n.type),
+                      plain_colours(frame.seen(), order, DataType::f32));
+    }, {no_floats_on_vulkan, no_halves_on_vulkan}});
+}
+
+Case real_way_back(ChannelOrder order) {
+    return {name_of({"NV21", nv21}, "real, from colours", order), real_types, [=](Net& n) {
+        Frame colours = noise_frame(nchw, one_item, n.type);
+        for (float& value : colours.planes.data) value = value * 1.5f - 45;
+        const Frame truth = {nv21, plain_yuv(colours.planes, order, DataType::f32)};
+        const CameraImage image = to_yuv(n.b, colours.feed(n).tensors[0], nv21, order, n.type);
+        return exactly(n, image.tensors[0], truth.packed()[0].values);
+    }, {{Backend::cpu, DataType::f32, tarn_unsupported}, {Backend::cpu, DataType::f16, tarn_bad_argument},
+        no_floats_on_vulkan, no_halves_on_vulkan}};
+}
+
 // One result for each window.
 Case resized(Source source, CropOptions options) {
     struct Crop {
@@ -127,6 +149,10 @@ Cases camera_cases() {
         warped({"I420", i420}, Wanted::grey),
         warped({"NV12 by planes", nv12, Form::plane_by_plane}, Wanted::grey),
         warped({"YUYV", yuyv}, Wanted::grey),
+        real_to_colours({"NV21", nv21}, rgb),
+        real_to_colours({"NV12", nv12}, bgr),
+        real_way_back(rgb),
+        real_way_back(bgr),
     };
     for (const Source& source : yuv_sources)
         if (is_semi_planar(source.format)) cases.push_back(resized(source, nearest_planes));
