@@ -2,14 +2,42 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "../cases/case.h"
 #include "../open_net.h"
-#include "common/check.h"
 #include "engine/opencl/runtime.h"
 #include "ops/opencl_kernels.h"
 #include "pool.h"
 #include "support/opencl.h"
+
+namespace {
+bool runs_in_both_precisions(const Case& c) {
+    const auto on_opencl = [](const Case::Refusal& refusal) { return refusal.backend == Backend::opencl; };
+    return std::ranges::count(c.types, DataType::f32) && std::ranges::count(c.types, DataType::f16) &&
+           std::ranges::none_of(c.refusals, on_opencl);
+}
+
+// Opening builds the kernels.
+void open_and_note_records(const Case& c, std::set<uint32_t>& named) {
+    Net net(DataType::f16);
+    net.b.output(c.describe(net));
+    if (!std::ranges::all_of(net.b.operators(), [](const Operator* op) { return op->opencl[0] != nullptr; })) return;
+    const OpenNet opened(net.b.finish(Backend::opencl));
+    ASSERT_EQ(opened.status, 0) << c.name;
+    TarnNet* const n = opened.net;
+    for (auto* list : {&n->inputs, &n->layers, &n->outputs})
+        for (const uint32_t layer : entries(n, *list))
+            named.insert(tarn_kernel_record(n, at<TarnLayer>(n, layer)->state)->record.id);
+}
+
+std::string build_log(cl_program program) {
+    char log[1 << 14] = {};
+    EXPECT_EQ(tarn_clGetProgramBuildInfo(program, tarn_cl_runtime().device, CL_PROGRAM_BUILD_LOG, sizeof log - 1, log,
+                                         nullptr), CL_SUCCESS);
+    return log;
+}
+}
 
 // A phone's compiler may lack doubles, and knows no more than the standard.
 TEST(OpenClKernels, AreStandardOpenClC) {
@@ -28,20 +56,26 @@ TEST(OpenClKernels, AreStandardOpenClC) {
     std::filesystem::remove_all(folder);
 }
 
+// And each record. The device's compiler has no warning for any.
 TEST(OpenClKernels, EachIsAskedForByACase) {
     NEEDS_OPENCL();
     const ClReference runtime;
+    std::set<uint32_t> named;
     for (const Family& family : families)
-        for (const Case& c : family.cases()) {
-            if (!std::ranges::count(c.types, DataType::f16)) continue;
-            Net net(DataType::f16);
-            net.b.output(c.describe(net));
-            guarded([&] { return OpenNet(net.b.finish(Backend::opencl)).status; });
-        }
+        for (const Case& c : family.cases())
+            if (!family.only_on && runs_in_both_precisions(c)) open_and_note_records(c, named);
+
     std::vector<std::string> unused;
     for (const std::string& name : cl_kernel_names())
         if (!tarn_cl_runtime().programs.contains(name + "_buffer_half")) unused.push_back(name);
     // No record asks for the first two; the others depend on a caller's type: edges.cpp runs them all.
     EXPECT_EQ(unused, (std::vector<std::string>{"input", "output", "float2half", "half2float", "uchar2dt", "ushort2dt",
                                                 "dt2uchar", "dt2ushort"}));
+    for (const auto& [name, entry] : tarn_cl_runtime().programs)
+        EXPECT_EQ(build_log(entry.program).find("warning"), std::string::npos) << name << build_log(entry.program);
+    for (const Operator* op : tarn_op_registry()->operators) {
+        if (!op) continue;
+        for (const Operator::Kernel record : op->opencl)
+            EXPECT_TRUE(!record || named.contains(record->record.id)) << op->name << ", record " << record->record.id;
+    }
 }
