@@ -1,50 +1,30 @@
 // Convolutions on OpenCL, as a share of the multiply-adds a second that a kernel without any memory reaches.
-#include <cstdlib>
 #include <vector>
 
-#include "bench.h"
-#include "engine/engine.h"
-#include "engine/opencl/entry_points.h"
-#include "engine/opencl/opencl.h"
+#include "opencl_bench.h"
 #include "ops/convolution/convolution.h"
 
 using namespace ops;
 
 namespace {
 constexpr Shape shape = {1, 32, 272, 272};
-constexpr int turns = 15;
-
-void check(bool holds) {
-    if (!holds) std::puts("The device has failed."), std::exit(1);
-}
 
 // Multiply-adds a millisecond, of eight independent chains of float4.
 double peak_rate() {
     constexpr size_t items = 1 << 14, rounds = 1024;
     const char* source = R"(
-        kernel void chains(global float4* out, float factor) {
+        kernel void plain(global float4* out, float factor) {
             float4 sums[8];
             for (int i = 0; i < 8; ++i) sums[i] = (float4)(i, 1, 2, get_global_id(0));
             for (int round = 0; round < 1024; ++round)
                 _Pragma("unroll") for (int i = 0; i < 8; ++i) sums[i] = mad(sums[i], factor, 1.0f);
             out[get_global_id(0)] = sums[0] + sums[1] + sums[2] + sums[3] + sums[4] + sums[5] + sums[6] + sums[7];
         })";
-    const cl_program program = tarn_clCreateProgramWithSource(tarn_cl_get_context(), 1, &source, nullptr, nullptr);
-    check(program && !tarn_clBuildProgram(program, 0, nullptr, "-cl-mad-enable", nullptr, nullptr));
-    const cl_kernel kernel = tarn_clCreateKernel(program, "chains", nullptr);
-    const cl_mem out = tarn_clCreateBuffer(tarn_cl_get_context(), CL_MEM_WRITE_ONLY, 16 * items, nullptr, nullptr);
-    const float factor = 0.5f;
-    check(!tarn_clSetKernelArg(kernel, 0, sizeof out, &out) && !tarn_clSetKernelArg(kernel, 1, sizeof factor, &factor));
-    const cl_command_queue queue = tarn_cl_get_queue();
-    const double time = fastest([&] {
-        check(!tarn_clEnqueueNDRangeKernel(queue, kernel, 1, nullptr, &items, nullptr, 0, nullptr, nullptr));
-        check(!tarn_cl_finish());
-    }, turns);
-    tarn_clReleaseMemObject(out), tarn_clReleaseKernel(kernel), tarn_clReleaseProgram(program);
+    const double time = PlainKernel(source).time(items, PlainBuffer(4 * items).memory, 0.5f);
     return double(items * rounds * 8 * 4) / time;
 }
 
-// Of a net of one layer, with its pass for the border. After a first run it has no buffers of a caller's.
+// Of a net of one layer, with its pass for the border.
 template <class Options>
 double rate(const char* name, DataType type, const Options& o, double other, const char* other_name) {
     constexpr bool spreads = std::is_same_v<Options, DeconvOptions>;
@@ -54,18 +34,8 @@ double rate(const char* name, DataType type, const Options& o, double other, con
     if constexpr (spreads) y = deconv(b, y, o, weights);
     else y = conv(b, y, o, weights);
     b.output(y);
-    Blobs model = b.finish(Backend::opencl);
-    TarnNet* net = nullptr;
-    check(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                             uint32_t(model.weights.size()), nullptr));
-    const auto run = [&] { check(!Tarn_Net_Forward(net, nullptr) && !tarn_cl_finish()); };
-    std::vector<float> input(shape.elements(), 1);
-    Tarn_Net_SetInputData(net, 0, input.data());
-    run();
-    Tarn_Net_SetInputData(net, 0, nullptr);
     const Shape places = spreads ? shape : b.shape(y);
-    const double time = fastest(run, turns), own = double(weights.size()) * places.h * places.w / time;
-    Tarn_Net_Release(net);
+    const double time = forward_time(b, shape), own = double(weights.size()) * places.h * places.w / time;
     std::printf("%-44s %9.2f ms = %5.0f %% of the rate of %s\n", name, time, 100 * own / other, other_name);
     return own;
 }

@@ -1,0 +1,75 @@
+// Times on the OpenCL device: of a net, and of a plain kernel to hold it against. Both want a ClReference to live.
+//
+//     const double ratio = forward_time(b, shape) / PlainKernel(source).time(items, out, in);
+#pragma once
+#include <cstdlib>
+#include <vector>
+
+#include "bench.h"
+#include "engine/engine.h"
+#include "engine/opencl/entry_points.h"
+#include "engine/opencl/opencl.h"
+#include "ops/net_builder.h"
+
+constexpr int opencl_turns = 15;
+
+inline void check(bool holds) {
+    if (!holds) std::puts("The device has failed."), std::exit(1);
+}
+
+// In milliseconds, of a net with one input. After a first run it has no buffers of a caller's, so its edges do nothing.
+inline double forward_time(const ops::NetBuilder& b, const ops::Shape& input) {
+    ops::Blobs model = b.finish(ops::Backend::opencl);
+    TarnNet* net = nullptr;
+    check(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
+                             uint32_t(model.weights.size()), nullptr));
+    const auto run = [&] { check(!Tarn_Net_Forward(net, nullptr) && !tarn_cl_finish()); };
+    std::vector<float> ones(input.elements(), 1);
+    Tarn_Net_SetInputData(net, 0, ones.data());
+    run();
+    Tarn_Net_SetInputData(net, 0, nullptr);
+    const double time = fastest(run, opencl_turns);
+    Tarn_Net_Release(net);
+    return time;
+}
+
+// So many ones on the device.
+class PlainBuffer {
+public:
+    explicit PlainBuffer(size_t floats) {
+        std::vector<float> ones(floats, 1);
+        memory = tarn_clCreateBuffer(tarn_cl_get_context(), CL_MEM_COPY_HOST_PTR, sizeof(float) * floats, ones.data(),
+                                     nullptr);
+    }
+    PlainBuffer(const PlainBuffer&) = delete;
+    ~PlainBuffer() { tarn_clReleaseMemObject(memory); }
+
+    cl_mem memory;
+};
+
+// The kernel of a source that is called `plain`.
+class PlainKernel {
+public:
+    explicit PlainKernel(const char* source)
+        : program(tarn_clCreateProgramWithSource(tarn_cl_get_context(), 1, &source, nullptr, nullptr)) {
+        check(program && !tarn_clBuildProgram(program, 0, nullptr, "-cl-mad-enable", nullptr, nullptr));
+        kernel = tarn_clCreateKernel(program, "plain", nullptr);
+    }
+    PlainKernel(const PlainKernel&) = delete;
+    ~PlainKernel() { tarn_clReleaseKernel(kernel), tarn_clReleaseProgram(program); }
+
+    // In milliseconds.
+    double time(size_t items, const auto&... arguments) const {
+        cl_uint index = 0;
+        (check(!tarn_clSetKernelArg(kernel, index++, sizeof arguments, &arguments)), ...);
+        const cl_command_queue queue = tarn_cl_get_queue();
+        return fastest([&] {
+            check(!tarn_clEnqueueNDRangeKernel(queue, kernel, 1, nullptr, &items, nullptr, 0, nullptr, nullptr));
+            check(!tarn_cl_finish());
+        }, opencl_turns);
+    }
+
+private:
+    cl_program program;
+    cl_kernel kernel;
+};
