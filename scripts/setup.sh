@@ -3,6 +3,7 @@
 #
 #     scripts/setup.sh            # for this machine; the phone's compiler checks the OpenCL sources
 #     scripts/setup.sh arm64      # also the cross compiler, the phone's libraries and the emulator
+#     scripts/setup.sh fuzz       # also libFuzzer
 set -eu
 
 packages="ccache cmake g++ git googletest ninja-build
@@ -11,6 +12,7 @@ packages="ccache cmake g++ git googletest ninja-build
     glslang-tools libvulkan-dev mesa-vulkan-drivers vulkan-validationlayers
     python3 python-matplotlib-data libjpeg-turbo-progs"
 command -v npm >/dev/null || packages="$packages npm"
+[ "${1:-}" != fuzz ] || packages="$packages libclang-rt-19-dev llvm-19"
 if [ "${1:-}" = arm64 ]; then
     packages="$packages libc++-19-dev llvm-19 g++-aarch64-linux-gnu qemu-user
         libopencv-core-dev:arm64 libopencv-imgproc-dev:arm64 libopencv-video-dev:arm64"

@@ -1,5 +1,6 @@
 #include "back_ends.h"
 
+#include "cases/case.h"
 #include "opencl/pool.h"
 #include "support/opencl.h"
 #include "support/test_gpu.h"
@@ -33,8 +34,7 @@ template <uint32_t vendor> BackEnd on_vulkan(const char* name) {
 const std::vector<BackEnd>& back_ends() {
     using enum TarnDataType;
     static const std::vector<BackEnd> all = {
-        {"cpu", Backend::cpu, {f32, f16, u8, i16, i32}, 1e-5f, 0x1p-10f,
-         [](const Operator& op, DataType type) { return (is_quantised(type) ? op.cpu.quantised : op.cpu.real) || op.cpu.volume; }},
+        {"cpu", Backend::cpu, {f32, f16, u8, i16, i32}, 1e-5f, 0x1p-10f, has_cpu_kernel},
         on_opencl(),
         on_vulkan<with_images>("vulkan_images"),
         on_vulkan<with_buffers>("vulkan_buffers"),

@@ -89,6 +89,10 @@ inline Case only_as_listed(Case c) {
 }
 inline Case without_opencl_kernel(Case c) { return refused_by(Backend::opencl, tarn_no_backend, std::move(c)); }
 
+inline bool has_cpu_kernel(const Operator& op, DataType type) {
+    return (is_quantised(type) ? op.cpu.quantised : op.cpu.real) || op.cpu.volume;
+}
+
 // Each in the file of its name.
 Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), elements_cases(), matrix_cases(),
     movement_cases(), normalisation_cases(), sampling_cases(), volumes_cases(), windows_cases();
