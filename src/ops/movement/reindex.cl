@@ -12,6 +12,9 @@
 #define to_floats convert_float4
 #endif
 
+// Oclgrind takes a whole number beside a vector for its first lane only.
+INLINE Columns at_most(Columns x, int most) { return min(x, (Columns)most); }
+
 typedef struct {
     int w, h, d, c;
 } Geometry;
@@ -36,7 +39,7 @@ INLINE Columns strided(Place at, Columns x, Sizes s, Cuts cuts) {
     const ByDimension begin = cuts.begin, step = cuts.step;
     const int y = min(begin.y + at.y * step.y, cuts.in_h - 1);
     return ROW(begin.n + at.n * step.n, begin.c + at.c * step.c, begin.z + at.z * step.z, y) +
-           min(begin.x + x * step.x, cuts.in_w - 1);
+           at_most(begin.x + x * step.x, cuts.in_w - 1);
 }
 
 #elif defined(PERMUTE)
@@ -156,8 +159,8 @@ typedef struct {
 #define SOURCES(at, x) (PLANE(at) + nearest(at.y, steps.y, s.in_h, s) * s.in_pitch + nearest(x, steps.x, s.in_w, s))
 
 INLINE Columns nearest(Columns i, float step, int size, Sizes s) {
-    if (s.in_the_middle) return min(to_columns((to_floats(i) + 0.5f) * step), size - 1);
-    return min(to_columns(s.rounds ? round(to_floats(i) * step) : to_floats(i) * step), size - 1);
+    if (s.in_the_middle) return at_most(to_columns((to_floats(i) + 0.5f) * step), size - 1);
+    return at_most(to_columns(s.rounds ? round(to_floats(i) * step) : to_floats(i) * step), size - 1);
 }
 
 #elif defined(GATHER)
@@ -190,8 +193,10 @@ INLINE void move(global const Bits* in, Columns from, global Bits* to) {
 #if ITEM_W == 1
     *to = in[from];
 #else
-    if (all(from == from.x + LANES)) vstore4(vload4(0, in + from.x), 0, to);
-    else vstore4((Bits4)(in[from.x], in[from.y], in[from.z], in[from.w]), 0, to);
+    if (from.y == from.x + 1 && from.z == from.x + 2 && from.w == from.x + 3)
+        vstore4(vload4(0, in + from.x), 0, to);
+    else
+        vstore4((Bits4)(in[from.x], in[from.y], in[from.z], in[from.w]), 0, to);
 #endif
 }
 
@@ -207,7 +212,7 @@ kernel void ENTRY(global const Bits* in, global Bits* out, PARAMETERS, Geometry 
 #if ITEM_W == 1
         const Columns x = at.x;
 #else
-        const Columns x = min(at.x + LANES, whole.w - 1);
+        const Columns x = at_most(at.x + LANES, whole.w - 1);
 #endif
 #ifdef EXPAND
         if (at.c >= s.in_c) {

@@ -22,7 +22,7 @@ INLINE Taps taps_for(float coordinate, int size, Sizes s) {
     if (s.outside != ZEROS) place = clamp(place, 0.0f, (float)(size - 1));
     if (s.sampling == NEAREST) place = rint(place);
     const float before = floor(place), beyond = place - before;
-    const int2 places = (int)before + (int2)(0, 1), inside = clamp(places, 0, size - 1);
+    const int2 places = (int)before + (int2)(0, 1), inside = clamp(places, (int2)0, (int2)(size - 1));
     const Taps taps = {inside, select((float2)0.0f, (float2)(1.0f - beyond, beyond), inside == places)};
     return taps;
 }
