@@ -48,12 +48,15 @@ void subtract(const WorkingImage& extra, const WorkingImage& reference, size_t p
         }
 }
 
-// Each row of a ghost becomes a straight line between the pixels on either side of its box.
+// Each row of a ghost becomes a straight line between the pixels on either side of its box. At the image's edge
+// there is no such pixel: the other side stands for it, and a ghost from edge to edge gets nothing.
 void bridge_ghosts(const _tag_RegionLabels& ghosts, In8 mask, Differences differences) {
     for (const _tag_RegionInfo& ghost : ghosts.regions) {
-        const int from = std::max(ghost.xmin - 1, 0), to = std::min(ghost.xmax + 1, mask.cols - 1);
+        const int from = ghost.xmin - 1, to = ghost.xmax + 1;
+        const bool has_left = from >= 0, has_right = to < mask.cols;
         for (int y = ghost.ymin; y <= ghost.ymax; ++y) {
-            const int left = differences(y, from), right = differences(y, to);
+            const int left = has_left ? differences(y, from) : has_right ? differences(y, to) : 0;
+            const int right = has_right ? differences(y, to) : left;
             for (int x = ghost.xmin; x <= ghost.xmax; ++x)
                 if (mask(y, x)) differences(y, x) = int8_t(left + (x - from) * (right - left) / (to - from));
         }

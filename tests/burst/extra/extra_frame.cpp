@@ -74,9 +74,12 @@ TEST(ExtraFrame, ColoursArriveWithTheirSign) {
 }
 
 TEST(ExtraFrame, WhatOnlyItShowsIsLeftOut) {
-    Yuv extra = scene();
-    extra[0](cv::Rect(96, 160, 64, 64)) += 80;
-    EXPECT_LE(range_of(added_by(extra)[0]).second, 2);
+    const cv::Rect inside(96, 160, 64, 64), coming_in(0, 160, 64, 64), across(0, 160, size.width, 48);
+    for (const cv::Rect& ghost : {inside, coming_in, across}) {
+        Yuv extra = scene();
+        extra[0](ghost) += 80;
+        EXPECT_LE(range_of(added_by(extra)[0]).second, 2) << ghost;
+    }
 }
 
 TEST(ExtraFrame, WantsNv21AndAFrameToFuseOnto) {
