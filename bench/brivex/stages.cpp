@@ -25,7 +25,8 @@ int main() {
     work.blacklevel = 1024;
     work.whitelevel = 16383;
     for (float& gain : work.wbgain) gain = 1;
-    for (const cv::Mat& frame : burst.frames) work.input.push_back(retyped(frame.clone(), CV_16SC1)({5, 2997}, {9, 3993}));
+    for (const cv::Mat& frame : burst.frames)
+        work.input.push_back(retyped(frame.clone(), CV_16SC1)({5, 2997}, {9, 3993}));
     brivex_prepare(work);
     brivex_luminary(work);
     work.idxref = 0;
@@ -35,9 +36,11 @@ int main() {
     compare("matching and weighing them", [&] { brivex_match(work); brivex_weight(work); }, copied, copying);
     for (const int spatial : {1, 0}) {
         work.spatial = spatial;
-        compare(spatial ? "fusing five frames" : "fusing five frames by frequency", [&] { brivex_fusion(work); }, copied, copying);
+        compare(spatial ? "fusing five frames" : "fusing five frames by frequency",
+                [&] { brivex_fusion(work); }, copied, copying);
     }
-    compare("the fused planes become a frame", [&] { brivex_summary(work); brivex_normalize(work); }, copied, copying, 1);
+    compare("the fused planes become a frame",
+            [&] { brivex_summary(work); brivex_normalize(work); }, copied, copying, 1);
     work = {};
     qm_brivex_release(&md);
 }

@@ -24,7 +24,8 @@ int main() {
     KVIMOFFSCREEN output = frames[0];
     output.pu8Plane[0] = out.data;
 
-    QHDRP_Params params = {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f}, .sensorGain = 16, .ispGain = 1};
+    QHDRP_Params params = {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f},
+                           .sensorGain = 16, .ispGain = 1};
     const auto copying = [&] {
         for (const cv::Mat1w& frame : burst.frames) frame.copyTo(copy);
     };

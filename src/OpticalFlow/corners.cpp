@@ -7,7 +7,8 @@ constexpr int least_energy = 153, least_strength = 306;
 static_assert(2 * 9 * 128 * 128 < (1u << 31) / (217 + 145));   // 3 x 3 products don't overflow weaker_direction
 
 // How strong a corner each pixel of some rows is; 0: none. Row `top` of the image comes first.
-void calcHarrisMinEigenValue3x3(View<const int8_t> gradient_x, View<const int8_t> gradient_y, int top, View<uint32_t> response) {
+void calcHarrisMinEigenValue3x3(View<const int8_t> gradient_x, View<const int8_t> gradient_y, int top,
+                                View<uint32_t> response) {
     const int width = gradient_x.cols, height = gradient_x.rows;
     INVARIANT(width > 2 && height > 2);
     std::vector<int32_t> xx(size_t(width) + 2), xy(xx), yy(xx);   // sums of three rows, the outer columns twice
@@ -25,9 +26,12 @@ void calcHarrisMinEigenValue3x3(View<const int8_t> gradient_x, View<const int8_t
             sums->back() = (*sums)[width];
         }
         for (int x = 0; x < width; ++x) {
-            const int a = xx[x] + xx[x + 1] + xx[x + 2], b = xy[x] + xy[x + 1] + xy[x + 2], c = yy[x] + yy[x + 1] + yy[x + 2];
+            const int a = xx[x] + xx[x + 1] + xx[x + 2];
+            const int b = xy[x] + xy[x + 1] + xy[x + 2];
+            const int c = yy[x] + yy[x + 1] + yy[x + 2];
             const int strength = weaker_direction(a, b, c);
-            response(y - top, x) = a < least_energy || c < least_energy || strength < least_strength ? 0 : uint32_t(strength) >> 1;
+            const bool weak = a < least_energy || c < least_energy || strength < least_strength;
+            response(y - top, x) = weak ? 0 : uint32_t(strength) >> 1;
         }
     }
 }
@@ -61,7 +65,8 @@ struct Cell {
         for (int y = disc.y; y < disc.br().y; ++y) {
             const int dy = y - centre.y, rest = radius * radius - dy * dy;
             uint32_t* const response = row(y);
-            for (int x = disc.x; x < disc.br().x; ++x) response[x] = (x - centre.x) * (x - centre.x) < rest ? 0 : response[x];
+            for (int x = disc.x; x < disc.br().x; ++x)
+                response[x] = (x - centre.x) * (x - centre.x) < rest ? 0 : response[x];
         }
     }
 
@@ -81,15 +86,16 @@ void addFeaturePoint(std::vector<Corner>& corners, const Corner& found, const Ce
         place = corners.insert(place, found);
     } else {
         place = std::ranges::min_element(corners, {}, &Corner::response);
-        if (place == corners.end() || place->response >= found.response) return cell.clear();   // the others are weaker still
+        // When it finds no place, the others of its cell are weaker still.
+        if (place == corners.end() || place->response >= found.response) return cell.clear();
     }
     *place = found;
     cell.clear_disc(found.at, grid.distance);
 }
 }
 
-std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x, View<const int8_t> gradient_y,
-                                            const CornerGrid& grid) {
+std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x,
+                                            View<const int8_t> gradient_y, const CornerGrid& grid) {
     const cv::Rect area = grid.area;
     if (area.empty() || grid.rows < 1 || grid.columns < 1) return {};
     // Where cell i begins: the first ones are larger by a pixel when the division leaves a rest.
@@ -99,11 +105,13 @@ std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8
 
     std::vector<Corner> corners;
     for (int row = 0; row < grid.rows; ++row) {
-        const int top = area.y + start(area.height, grid.rows, row), bottom = area.y + start(area.height, grid.rows, row + 1);
+        const int top = area.y + start(area.height, grid.rows, row);
+        const int bottom = area.y + start(area.height, grid.rows, row + 1);
         const View<uint32_t> response(responses.data(), bottom - top, width);
         calcHarrisMinEigenValue3x3(gradient_x, gradient_y, top, response);
         for (int column = 0; column < grid.columns; ++column) {
-            const int left = area.x + start(area.width, grid.columns, column), right = area.x + start(area.width, grid.columns, column + 1);
+            const int left = area.x + start(area.width, grid.columns, column);
+            const int right = area.x + start(area.width, grid.columns, column + 1);
             const Cell cell = {{left, top, right - left, bottom - top}, response};
             for (int pick = 0; pick < grid.pointsPerCell; ++pick) {
                 const Corner found = cell.strongest();

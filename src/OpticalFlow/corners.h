@@ -14,8 +14,8 @@ struct CornerGrid {
 };
 
 // From the steps of an image along x and y, an eighth of Sobel's.
-std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x, View<const int8_t> gradient_y,
-                                            const CornerGrid& grid);
+std::vector<cv::Point> detectHarrisFeatures(MemMgrHandle memory, View<const int8_t> gradient_x,
+                                            View<const int8_t> gradient_y, const CornerGrid& grid);
 
 // Twice the smaller eigenvalue of the matrix [xx xy; xy yy], at most about 2 % off: how strong a corner is along its
 // weaker direction.

@@ -15,7 +15,8 @@ Descriptor calcBinaryDescriptor(In8 image, cv::Point at) {
         for (int x = 0; x < side; ++x) sums[y + 1][x + 1] = sums[y][x + 1] + (sum += row[column[x]]);
     }
     const auto box_at = [&](int x, int y) {
-        const int left = x + reach - box, top = y + reach - box, right = x + reach + box + 1, bottom = y + reach + box + 1;
+        const int left = x + reach - box, top = y + reach - box;
+        const int right = x + reach + box + 1, bottom = y + reach + box + 1;
         return sums[bottom][right] - sums[bottom][left] - sums[top][right] + sums[top][left];
     };
     Descriptor descriptor;

@@ -94,7 +94,8 @@ cv::Point2d calcMatrixB_Fixed(const Level& level, cv::Point there) {
         return (left << 4) + cv::v_mul_wrap(across, right - left);
     };
     return mean_along_gradients(level, shared_window(level, whole, 1), [&](int y, int x) {
-        const Eight top = between_columns(whole.y + y, whole.x + x), bottom = between_columns(whole.y + y + 1, whole.x + x);
+        const Eight top = between_columns(whole.y + y, whole.x + x);
+        const Eight bottom = between_columns(whole.y + y + 1, whole.x + x);
         // Q8, up to 65288: it fits only without a sign.
         const Eight fine = cv::v_add_wrap((top << 4) + cv::v_setall_s16(8), cv::v_mul_wrap(down, bottom - top));
         const Eight value = cv::v_reinterpret_as_s16(cv::v_reinterpret_as_u16(fine) >> 4);
@@ -105,7 +106,8 @@ cv::Point2d calcMatrixB_Fixed(const Level& level, cv::Point there) {
 // The step that would bring the images together if their light changed evenly around the point.
 cv::Point2d step_towards(const Hessian& h, cv::Point2d mismatch) {
     const double determinant = h.determinant();
-    return {h.d / determinant * mismatch.x - h.b / determinant * mismatch.y, h.a / determinant * mismatch.y - h.b / determinant * mismatch.x};
+    return {h.d / determinant * mismatch.x - h.b / determinant * mismatch.y,
+            h.a / determinant * mismatch.y - h.b / determinant * mismatch.x};
 }
 
 bool both_below(double limit, cv::Point2d p) { return std::abs(p.x) < limit && std::abs(p.y) < limit; }
@@ -158,7 +160,8 @@ TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& 
     const TrackedPoint lost = {from, -1, descriptor};
     const cv::Point at(int(std::round(from.x)), int(std::round(from.y)));
     const auto level = [&](int i) {
-        return Level{tracker.reference[i], tracker.gradient_x[i], tracker.gradient_y[i], frame[i], {at.x >> i, at.y >> i}, radius};
+        return Level{tracker.reference[i], tracker.gradient_x[i], tracker.gradient_y[i], frame[i],
+                     {at.x >> i, at.y >> i}, radius};
     };
     if (!is_corner(level(0))) return lost;
 
@@ -172,5 +175,6 @@ TrackedPoint calcOnePointOffsetXY(const TrackerContext& tracker, const Pyramid& 
 
     const cv::Point there = at * 16 + moved;
     const Descriptor found = calcBinaryDescriptor(frame[0], {there.x >> 4, there.y >> 4});
-    return {{from.x + float(moved.x) / 16, from.y + float(moved.y) / 16}, calcHammingDistance(descriptor, found), found};
+    const cv::Point2f to(from.x + float(moved.x) / 16, from.y + float(moved.y) / 16);
+    return {to, calcHammingDistance(descriptor, found), found};
 }

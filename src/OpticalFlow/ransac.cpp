@@ -32,7 +32,8 @@ bool on_one_line(cv::Point2f a, cv::Point2f b, cv::Point2f c) {
 }
 
 // Draws pairs that lie apart and not on a line, in both images. May return fewer than it should.
-std::vector<PointPair> selectRansacSample(std::vector<int>& order, std::span<const PointPair> pairs, Random& random, int least_distance) {
+std::vector<PointPair> selectRansacSample(std::vector<int>& order, std::span<const PointPair> pairs, Random& random,
+                                          int least_distance) {
     std::vector<PointPair> sample;
     const auto fits = [&](const PointPair& pair, cv::Point2f PointPair::* side) {
         const cv::Point2f c = pair.*side;
@@ -80,7 +81,8 @@ bool checkPerspectivePlausible(cv::Size size, const Homography& transform) {
         {A(0, 0) + p[0] * t[0], A(1, 0) + p[0] * t[1], right},
         {A(1, 1) + p[1] * t[1], A(0, 1) + p[1] * t[0], bottom},
         {right * A(1, 1) + p[1] * (A(1, 0) * W + t[1]), right * A(0, 1) + p[1] * (A(0, 0) * W + t[0]), right * corner},
-        {bottom * A(0, 0) + p[0] * (A(0, 1) * H + t[0]), bottom * A(1, 0) + p[0] * (A(1, 1) * H + t[1]), bottom * corner},
+        {bottom * A(0, 0) + p[0] * (A(0, 1) * H + t[0]), bottom * A(1, 0) + p[0] * (A(1, 1) * H + t[1]),
+         bottom * corner},
     };
     return std::ranges::all_of(edges, [](const Edge& edge) {
         return edge.along > 0 && std::abs(edge.across) <= 4 * degree * edge.along &&
@@ -152,7 +154,8 @@ int calcPerspectiveMatrixRANSAC(cv::Size size, std::span<const PointPair> pairs,
             found = best;
             return status;
         }
-        const size_t count = size_t(std::ranges::count_if(pairs, [&](const PointPair& pair) { return agrees(found, pair); }));
+        const auto follows = [&](const PointPair& pair) { return agrees(found, pair); };
+        const size_t count = size_t(std::ranges::count_if(pairs, follows));
         if (count <= best_count || !checkPerspectivePlausible(size, found)) continue;
         best = found;
         best_count = count;

@@ -14,13 +14,15 @@ constexpr int64_t pixels_for_3_levels = 1280 * 720;
 
 template <class T> std::vector<FlowImage<T>> make_levels(MemMgrHandle memory, cv::Size size, int levels) {
     std::vector<FlowImage<T>> images;
-    for (int level = 0; level < levels; ++level) images.emplace_back(memory, cv::Size(size.width >> level, size.height >> level));
+    for (int level = 0; level < levels; ++level)
+        images.emplace_back(memory, cv::Size(size.width >> level, size.height >> level));
     return images;
 }
 
 void extractGrayData(In8 image, Out8 level) {
     if (image.size() != level.size())
-        assert_occurs("pImgYUV->width == pImgU8->width && pImgYUV->height == pImgU8->height", __func__, __FILE__, __LINE__);
+        assert_occurs("pImgYUV->width == pImgU8->width && pImgYUV->height == pImgU8->height", __func__, __FILE__,
+                      __LINE__);
     for (int y = 0; y < image.rows; ++y) std::ranges::copy(image.row(y), level.row(y).begin());
 }
 
@@ -35,7 +37,8 @@ void find_gradients(TrackerContext& tracker) {
 }
 
 CornerGrid grid_over(cv::Size size, int count_a, int count_b, int pointsPerCell, int maxPoints) {
-    const bool swapped = (count_a > count_b && size.width < size.height) || (count_a < count_b && size.width > size.height);
+    const bool swapped = (count_a > count_b && size.width < size.height) ||
+                         (count_a < count_b && size.width > size.height);
     CornerGrid grid;
     grid.area = {border, border, std::max(size.width - 2 * border, 0), std::max(size.height - 2 * border, 0)};
     grid.columns = swapped ? count_b : count_a;
@@ -48,8 +51,8 @@ CornerGrid grid_over(cv::Size size, int count_a, int count_b, int pointsPerCell,
 }
 }
 
-std::unique_ptr<TrackerContext> initTracker(MemMgrHandle memory, In8 reference, int frame_count, int count_a, int count_b,
-                                            int pointsPerCell, int maxPoints) {
+std::unique_ptr<TrackerContext> initTracker(MemMgrHandle memory, In8 reference, int frame_count, int count_a,
+                                            int count_b, int pointsPerCell, int maxPoints) {
     if (!reference.data || frame_count < 1 || frame_count > most_frames) return nullptr;
     std::unique_ptr<TrackerContext> tracker;
     const int status = guarded([&] {
@@ -64,7 +67,8 @@ std::unique_ptr<TrackerContext> initTracker(MemMgrHandle memory, In8 reference, 
         find_gradients(*tracker);
 
         const CornerGrid grid = grid_over(size, count_a, count_b, pointsPerCell, maxPoints);
-        for (const cv::Point corner : detectHarrisFeatures(memory, tracker->gradient_x[0], tracker->gradient_y[0], grid)) {
+        const auto corners = detectHarrisFeatures(memory, tracker->gradient_x[0], tracker->gradient_y[0], grid);
+        for (const cv::Point corner : corners) {
             tracker->refX.push_back(float(corner.x));
             tracker->refY.push_back(float(corner.y));
             tracker->refDesc.push_back(calcBinaryDescriptor(reference, corner));
@@ -87,7 +91,8 @@ int trackFrame(TrackerContext& tracker, int slot, In8 image, bool update) {
 
     int found = 0;
     for (int i = 0; i < tracker.pointCount(); ++i) {
-        const TrackedPoint point = calcOnePointOffsetXY(tracker, frame.pyramid, radius, {tracker.refX[i], tracker.refY[i]}, tracker.refDesc[i]);
+        const TrackedPoint point = calcOnePointOffsetXY(tracker, frame.pyramid, radius,
+                                                        {tracker.refX[i], tracker.refY[i]}, tracker.refDesc[i]);
         frame.frameX[i] = point.at.x;
         frame.frameY[i] = point.at.y;
         frame.frameDist[i] = point.distance;
@@ -114,7 +119,8 @@ void downsample2x(In8 from, Out8 to) {
         const uint8_t* const below = &from(2 * y + 1, 0);
         for (int x = 0; x < 2 * to.cols; ++x) column[x + 1] = uint16_t(above[x] + 2 * middle[x] + below[x]);
         column[0] = column[1];
-        for (int x = 0; x < to.cols; ++x) to(y, x) = uint8_t((column[2 * x] + 2 * column[2 * x + 1] + column[2 * x + 2]) >> 4);
+        for (int x = 0; x < to.cols; ++x)
+            to(y, x) = uint8_t((column[2 * x] + 2 * column[2 * x + 1] + column[2 * x + 2]) >> 4);
     }
 }
 

@@ -48,8 +48,8 @@ struct TrackerContext {
 
 // Null: no memory, or not 1 … 16 frames. The larger of the two counts of grid cells goes along the longer side; each
 // cell gives at most pointsPerCell points, and all together at most maxPoints.
-std::unique_ptr<TrackerContext> initTracker(MemMgrHandle memory, In8 reference, int frame_count, int count_a = 5, int count_b = 4,
-                                            int pointsPerCell = 5, int maxPoints = 128);
+std::unique_ptr<TrackerContext> initTracker(MemMgrHandle memory, In8 reference, int frame_count, int count_a = 5,
+                                            int count_b = 4, int pointsPerCell = 5, int maxPoints = 128);
 
 // Returns the number of points that weren't lost; 0 when there is no such slot. With a single slot, `update` makes the
 // frame the reference of the next one.

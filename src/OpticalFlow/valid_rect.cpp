@@ -45,8 +45,9 @@ void clipWarpBlock(const Homography& homography, int x0, int y0, int side, cv::S
     };
     const cv::Point top_left = corner(x0, y0), top_right = corner(x0 + side, y0);
     const cv::Point bottom_left = corner(x0, y0 + side), bottom_right = corner(x0 + side, y0 + side);
-    if (top_right.x <= top_left.x || bottom_right.x <= bottom_left.x || bottom_left.y <= top_left.y || bottom_right.y <= top_right.y)
-        return;                                  // folded
+    const bool folded = top_right.x <= top_left.x || bottom_right.x <= bottom_left.x ||
+                        bottom_left.y <= top_left.y || bottom_right.y <= top_right.y;
+    if (folded) return;
 
     const int width = std::min(side, size.width - x0), height = std::min(side, size.height - y0);
     const int64_t limit_x = 16 * (size.width - 1), limit_y = 16 * (size.height - 1);
@@ -82,7 +83,8 @@ std::optional<cv::Point> QHDRP_IsPureTranslation(const Homography& homography, c
 }
 }
 
-__tag_rect calcWarpValidRect(cv::Size source, cv::Size destination, const Homography& homography, const __tag_rect* region) {
+__tag_rect calcWarpValidRect(cv::Size source, cv::Size destination, const Homography& homography,
+                             const __tag_rect* region) {
     __tag_rect rect = {0, 0, destination.width, destination.height};
     const __tag_rect looked_at = region ? *region : rect;
     if (looked_at.bottom <= looked_at.top) return rect;
@@ -93,10 +95,12 @@ __tag_rect calcWarpValidRect(cv::Size source, cv::Size destination, const Homogr
     return rect;
 }
 
-__tag_rect QHDRP_WarpValidRect(cv::Size source, cv::Size destination, const Homography& homography, const __tag_rect* region) {
+__tag_rect QHDRP_WarpValidRect(cv::Size source, cv::Size destination, const Homography& homography,
+                               const __tag_rect* region) {
     const std::optional<cv::Point> shift = QHDRP_IsPureTranslation(homography, destination);
     if (!shift) return calcWarpValidRect(source, destination, homography, region);
     if (!region) return {0, 0, destination.width, destination.height};
     return {std::max(0, region->left + shift->x), std::max(0, region->top + shift->y),
-            std::min(destination.width, region->right + shift->x), std::min(destination.height, region->bottom + shift->y)};
+            std::min(destination.width, region->right + shift->x),
+            std::min(destination.height, region->bottom + shift->y)};
 }

@@ -44,7 +44,8 @@ qm_brivex_work work_of(const qm_brivex_param& md, const __tag_rect& crop) {
 // White balance is taken out again, the ISP gain stays.
 brivex_clamp_body to_raw_scale(const qm_brivex_param& md) {
     const double scale = double(working_white) / (md.whitelevel[0] - md.blacklevel[0]);
-    return {md.blacklevel[0], {md.wbbgr[0] * scale, md.wbbgr[1] * scale, md.wbbgr[2] * scale}, 0, md.whitelevel[0], true};
+    const double gains[] = {md.wbbgr[0] * scale, md.wbbgr[1] * scale, md.wbbgr[2] * scale};
+    return {md.blacklevel[0], gains, 0, md.whitelevel[0], true};
 }
 
 LensGrid lens_grid(const KVIMOFFSCREEN& table) {
@@ -69,7 +70,8 @@ void run(qm_brivex_param* md) {
 
     md->spatial = md->spatial != 0;
     if (md->verbose & 1)
-        qm::printf(0, "%-40scroprect: %d×%d+%d+%d\n", "│ │", crop.right - crop.left, crop.bottom - crop.top, crop.left, crop.top);
+        qm::printf(0, "%-40scroprect: %d×%d+%d+%d\n", "│ │", crop.right - crop.left, crop.bottom - crop.top, crop.left,
+                   crop.top);
     const brivex_clamp_body clip = to_raw_scale(*md);   // before frame 0 changes: it may find no memory
     const cv::Mat frame = brivex_frame_view(md->input[0], crop);
     {

@@ -26,7 +26,8 @@ void qm::printf(uint32_t flags, const char* format, ...) {
 }
 
 void qm::error(int code, const char* message, const char* function, const char* file, int line) {
-    qm::printf(1, "Error %s (%d): (%s) in %s, file %s, line %d\n", cvErrorStr(code), code, message, function, file, line);
+    qm::printf(1, "Error %s (%d): (%s) in %s, file %s, line %d\n", cvErrorStr(code), code, message, function, file,
+               line);
     std::abort();
 }
 
@@ -70,7 +71,8 @@ void* qm::fastMalloc(size_t size) {
         qm::printf(0, "Failed to allocate %llu bytes\n", static_cast<unsigned long long>(size));
         throw Fault(no_memory);
     }
-    void** const block = reinterpret_cast<void**>((reinterpret_cast<uintptr_t>(raw) + room - 1) & ~uintptr_t{alignment - 1});
+    const uintptr_t aligned = (reinterpret_cast<uintptr_t>(raw) + room - 1) & ~uintptr_t{alignment - 1};
+    void** const block = reinterpret_cast<void**>(aligned);
     block[-1] = raw;
     return block;
 }

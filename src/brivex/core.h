@@ -60,7 +60,8 @@ template <class Body> int each_in_turn(int first, int end, Body&& body, int64_t 
 template <class Record> void finish_step(Record& record, bool stage, const char* label) {
     record.tick_total += cv::getTickCount() - record.tick_last;
     const double ms = double(record.tick_total) * 1000 / cv::getTickFrequency();
-    if (record.verbose & 2) qm::printf(0, stage ? "│ ├─%d %9.3f %s\n" : "├─%d %9.3f %s\n", int(record.stageidx), ms, label);
+    if (record.verbose & 2)
+        qm::printf(0, stage ? "│ ├─%d %9.3f %s\n" : "├─%d %9.3f %s\n", int(record.stageidx), ms, label);
     record.tick_last = cv::getTickCount();
     ++record.stageidx;
 }

@@ -37,7 +37,8 @@ std::vector<Candidate> local_maxima(const cv::Mat& gray) {
 std::vector<cv::Point2f> spread(const std::vector<Candidate>& candidates, cv::Size size) {
     constexpr size_t most = 97;
     const int side = std::max(size.width, size.height) / 16;
-    cv::Mat1f least((size.height + side - 1) / side, (size.width + side - 1) / side, -std::numeric_limits<float>::infinity());
+    cv::Mat1f least((size.height + side - 1) / side, (size.width + side - 1) / side,
+                    -std::numeric_limits<float>::infinity());
     std::vector<cv::Point> chosen;
     for (const auto& [response, at] : candidates) {
         if (chosen.size() == most) break;

@@ -15,7 +15,8 @@ const auto cosines = [] {
     std::array<std::array<float, half>, size> table;
     for (size_t k = 0; k < size; ++k)
         for (size_t i = 0; i < half; ++i)
-            table[k][i] = float(std::cos(std::numbers::pi * double((2 * i + 1) * k) / 32) * (k ? std::numbers::sqrt2 : 1) * 0.25);
+            table[k][i] =
+                float(std::cos(std::numbers::pi * double((2 * i + 1) * k) / 32) * (k ? std::numbers::sqrt2 : 1) * 0.25);
     return table;
 }();
 }

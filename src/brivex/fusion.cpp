@@ -1,6 +1,6 @@
 // Merges the matched blocks of all frames into the reference's, tile by tile, and lays the tiles over one another.
 //
-// Tiles are 16 x 16 samples of a colour plane, every 8 samples: four of them meet in each place, faded by their windows.
+// Tiles are 16 x 16 samples of a colour plane, every 8 samples: four meet in each place, faded by their windows.
 #include <algorithm>
 #include <cstdlib>
 
@@ -131,7 +131,8 @@ void merge_frequencies(const brivex_fusion_body& body, int ty, int tx, Blocks& m
             }
         }
         for (size_t c = 0; c < 4; ++c)
-            for (size_t k = 0; k < area; ++k) merged[c][k] += reference[c][k] + share[k] * (frame[c][k] - reference[c][k]);
+            for (size_t k = 0; k < area; ++k)
+                merged[c][k] += reference[c][k] + share[k] * (frame[c][k] - reference[c][k]);
     }
     for (Block& block : merged) both_ways<brivex_idct16_columns>(block);
 }

@@ -25,7 +25,8 @@ cv::Mat gray_of(const qm_brivex_work& work, InS16 luma) {
 }
 
 int pyramid_of(const cv::Mat& gray, std::vector<cv::Mat>& pyramid, bool derivatives) {
-    return cv::buildOpticalFlowPyramid(gray, pyramid, window, 2, derivatives, cv::BORDER_REFLECT_101, cv::BORDER_CONSTANT, false);
+    return cv::buildOpticalFlowPyramid(gray, pyramid, window, 2, derivatives, cv::BORDER_REFLECT_101,
+                                       cv::BORDER_CONSTANT, false);
 }
 
 struct brivex_homography_body {

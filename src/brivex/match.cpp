@@ -5,7 +5,8 @@
 
 namespace {
 struct MatchRules {
-    template <int tile> static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
+    template <int tile>
+    static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
         return squared_difference<tile>(a, a_pitch, b, b_pitch);
     }
     static int cells_given(int tile) { return tile / 8 - 1; }   // those wholly inside it
@@ -19,7 +20,8 @@ void brivex_match(qm_brivex_work& work) {
     const cv::Size cells = matcher.cells();
     const cv::Mat grid = qm::matrix(work.count * cells.height, cells.width, CV_32SC2);
     work.matchgrid.clear();
-    for (int i = 0; i < work.count; ++i) work.matchgrid.push_back(grid.rowRange(i * cells.height, (i + 1) * cells.height));
+    for (int i = 0; i < work.count; ++i)
+        work.matchgrid.push_back(grid.rowRange(i * cells.height, (i + 1) * cells.height));
 
     const View<cv::Point> places = work.matchgrid[0];
     for (int r = 0; r < places.rows; ++r)

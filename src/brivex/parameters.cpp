@@ -43,7 +43,8 @@ void print_parameters(const qm_brivex_param& md) {
     const auto number = [](const char* name, int value) { qm::printf(0, "%16s = %d\n", name, value); };
     const auto real = [](const char* name, float value) { qm::printf(0, "%16s = %f\n", name, double(value)); };
     const auto image = [](const char* name, const KVIMOFFSCREEN& i) {
-        qm::printf(0, "%16s = %dx%d, step %d, paf %u\n", name, i.i32Width, i.i32Height, i.i32Pitch[0], i.u32PixelArrayFormat);
+        qm::printf(0, "%16s = %dx%d, step %d, paf %u\n", name, i.i32Width, i.i32Height, i.i32Pitch[0],
+                   i.u32PixelArrayFormat);
     };
     number("verbose", md.verbose);
     number("spatial", md.spatial);

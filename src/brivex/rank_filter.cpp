@@ -11,7 +11,8 @@ void filter(const cv::Mat& src, cv::Mat& dst, const cv::Mat& window, bool smalle
 }
 
 // By way of a type that OpenCV does filter. Its own conversion from 32 bits to double loses bits on Arm.
-template <class Sample, class Wide> void filter_as(const cv::Mat& src, cv::Mat& dst, const cv::Mat& window, bool smallest) {
+template <class Sample, class Wide>
+void filter_as(const cv::Mat& src, cv::Mat& dst, const cv::Mat& window, bool smallest) {
     cv::Mat wide(src.size(), CV_MAKETYPE(cv::DataType<Wide>::depth, src.channels()));
     const int samples = src.cols * src.channels();
     for (int y = 0; y < src.rows; ++y) std::copy_n(src.ptr<Sample>(y), samples, wide.ptr<Wide>(y));

@@ -16,12 +16,14 @@ bool on_a_line(Points points) {
     for (size_t j = 1; j + 1 < points.size(); ++j)
         for (size_t l = 0; l < j; ++l) {
             const cv::Point2d a = cv::Point2d(points[j]) - last, b = cv::Point2d(points[l]) - last;
-            if (std::abs(a.cross(b)) <= FLT_EPSILON * (std::abs(a.x) + std::abs(a.y) + std::abs(b.x) + std::abs(b.y))) return true;
+            if (std::abs(a.cross(b)) <= FLT_EPSILON * (std::abs(a.x) + std::abs(a.y) + std::abs(b.x) + std::abs(b.y)))
+                return true;
         }
     return false;
 }
 
-int mark_inliers(const RansacParams& params, Points from, Points to, const cv::Matx33d& model, std::vector<uint8_t>& mask) {
+int mark_inliers(const RansacParams& params, Points from, Points to, const cv::Matx33d& model,
+                 std::vector<uint8_t>& mask) {
     const cv::Matx33f h = model;
     int count = 0;
     for (size_t i = 0; i < from.size(); ++i) {
@@ -38,7 +40,8 @@ int mark_inliers(const RansacParams& params, Points from, Points to, const cv::M
 int iterations_needed(const RansacParams& params, size_t pairs, int inliers, int most) {
     const float right = 1 - float(pairs - size_t(inliers)) / float(pairs), some_wrong = 1 - std::pow(right, 4.0f);
     if (some_wrong <= FLT_MIN) return 0;
-    const double all = std::log(std::max(1 - double(params.confidence), double(FLT_MIN))), each = std::log(double(some_wrong));
+    const double all = std::log(std::max(1 - double(params.confidence), double(FLT_MIN)));
+    const double each = std::log(double(some_wrong));
     return each < 0 && all > each * most ? int(std::lrint(all / each)) : most;
 }
 }
@@ -61,7 +64,8 @@ bool brivex_homography_kernel(Points from, Points to, cv::Matx33d& model) {
         cv::Point2d sum, spread;
         for (const cv::Point2f& p : points) sum += cv::Point2d(p);
         frame.centre = sum / count;
-        for (const cv::Point2f& p : points) spread += cv::Point2d(std::abs(p.x - frame.centre.x), std::abs(p.y - frame.centre.y));
+        for (const cv::Point2f& p : points)
+            spread += cv::Point2d(std::abs(p.x - frame.centre.x), std::abs(p.y - frame.centre.y));
         frame.scale = {count / spread.x, count / spread.y};
         return std::min(spread.x, spread.y) >= DBL_EPSILON;
     };
@@ -72,7 +76,8 @@ bool brivex_homography_kernel(Points from, Points to, cv::Matx33d& model) {
     for (size_t i = 0; i < from.size(); ++i) {
         const double X = (from[i].x - a.centre.x) * a.scale.x, Y = (from[i].y - a.centre.y) * a.scale.y;
         const double x = (to[i].x - b.centre.x) * b.scale.x, y = (to[i].y - b.centre.y) * b.scale.y;
-        const cv::Vec<double, 9> across = {X, Y, 1, 0, 0, 0, -x * X, -x * Y, -x}, down = {0, 0, 0, X, Y, 1, -y * X, -y * Y, -y};
+        const cv::Vec<double, 9> across = {X, Y, 1, 0, 0, 0, -x * X, -x * Y, -x};
+        const cv::Vec<double, 9> down = {0, 0, 0, X, Y, 1, -y * X, -y * Y, -y};
         squares += across * across.t() + down * down.t();
     }
     cv::Mat values, vectors;
@@ -85,7 +90,8 @@ bool brivex_homography_kernel(Points from, Points to, cv::Matx33d& model) {
     return true;
 }
 
-bool brivex_ransac_homography(const RansacParams& params, Points from, Points to, cv::Matx33d& model, std::vector<uint8_t>& mask) {
+bool brivex_ransac_homography(const RansacParams& params, Points from, Points to, cv::Matx33d& model,
+                              std::vector<uint8_t>& mask) {
     const size_t n = from.size();
     if (n < 4) return false;
     if (n == 4) {

@@ -19,7 +19,8 @@ struct RansacParams {
 using Points = std::span<const cv::Point2f>;
 
 // False when there is none. Otherwise the model fits all pairs of the mask.
-bool brivex_ransac_homography(const RansacParams& params, Points from, Points to, cv::Matx33d& model, std::vector<uint8_t>& mask);
+bool brivex_ransac_homography(const RansacParams& params, Points from, Points to, cv::Matx33d& model,
+                              std::vector<uint8_t>& mask);
 
 // Whether a few pairs can stand for a transform: no three points on a line, and none mirrored.
 bool brivex_check_subset(Points from, Points to);

@@ -23,7 +23,8 @@ brivex_clamp_body::brivex_clamp_body(int black, const double (&gains)[3], int ou
     for (int c = 0; c < tables; ++c) {
         const double factor = inverse ? 1 / gains[c] : gains[c];
         for (int i = 0; i < table_size; ++i)
-            out(c, i) = int16_t(std::clamp(std::rint(factor * (i - middle - before)) + after, double(outmin), double(outmax)));
+            out(c, i) =
+                int16_t(std::clamp(std::rint(factor * (i - middle - before)) + after, double(outmin), double(outmax)));
     }
 }
 

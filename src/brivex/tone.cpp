@@ -25,7 +25,8 @@ template <class Curve> Table table_of(Curve&& curve) {
 }
 const Table encoded = table_of(gamma_encoded);
 const Table decoded = table_of([](double y) {
-    return y < 0.08124794403514046 ? 0.22154406753006375 * y : std::pow((y + 0.099) * 0.9099181073703367, 2.2222222222222223);
+    return y < 0.08124794403514046 ? 0.22154406753006375 * y
+                                   : std::pow((y + 0.099) * 0.9099181073703367, 2.2222222222222223);
 });
 
 // Calls each(y, x) for every sample, rows on all tasks.
@@ -40,7 +41,8 @@ cv::Mat luminance(InS16 image, cv::Size size) {
     cv::Mat luma = qm::matrix(size.height, size.width, CV_16SC1);
     const OutS16 out = luma;
     each_sample(size, [&](int y, int x) {
-        const int sum = image(2 * y, 2 * x) + image(2 * y, 2 * x + 1) + image(2 * y + 1, 2 * x) + image(2 * y + 1, 2 * x + 1);
+        const int sum = image(2 * y, 2 * x) + image(2 * y, 2 * x + 1) + image(2 * y + 1, 2 * x) +
+                        image(2 * y + 1, 2 * x + 1);
         out(y, x) = int16_t(std::clamp(int((sum >> 2) * (double(white) / working_white)), 0, white));
     });
     return luma;
@@ -132,7 +134,8 @@ void compress(cv::Mat& image, int curve) {
     std::vector<int16_t> stretched(size_t(hi - lo) + 1);
     for (int v = lo; v <= hi; ++v) {
         const double t = step * v - step * black;
-        const double y = t >= 0.5 ? t + strength * (0.25 - std::abs(t - 0.75)) : t - strength * (0.25 - std::abs(t - 0.25));
+        const double y = t >= 0.5 ? t + strength * (0.25 - std::abs(t - 0.75))
+                                  : t - strength * (0.25 - std::abs(t - 0.25));
         stretched[size_t(v - lo)] = int16_t(std::clamp(y, 0.0, 1.0) * white);
     }
     each_sample(samples.size(), [&](int y, int x) { samples(y, x) = stretched[size_t(samples(y, x) - lo)]; });
@@ -181,6 +184,8 @@ void brivex_tone_pipeline(brivex_tone_state& state) {
     cv::Mat gainmap(whole, CV_16SC1, block.data);
     cv::pyrUp(luma, gainmap, whole);
     const InS16 map = gainmap;
-    each_sample(whole, [&](int y, int x) { image(y, x) = int16_t(std::clamp((map(y, x) * image(y, x)) >> 12, -32768, 32767)); });
+    each_sample(whole, [&](int y, int x) {
+        image(y, x) = int16_t(std::clamp((map(y, x) * image(y, x)) >> 12, -32768, 32767));
+    });
     finish_step(state, true, "scale");
 }

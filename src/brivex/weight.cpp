@@ -18,7 +18,8 @@ struct brivex_weight_body {
     float a, b;               // variance = a × mean + b, on the luminance's scale
 };
 
-brivex_weight_body::brivex_weight_body(qm_brivex_work& work) : work(work), reference(work.luma[0]), places(work.matchgrid[0]) {
+brivex_weight_body::brivex_weight_body(qm_brivex_work& work)
+    : work(work), reference(work.luma[0]), places(work.matchgrid[0]) {
     cy = float(reference.rows - 1) * 0.5f;
     cx = float(reference.cols - 1) * 0.5f;
     radial = work.bdlarge / (cy * cy + cx * cx);
@@ -52,7 +53,8 @@ void brivex_weight_body::brivex_weight_frame(size_t i) const {
             const float mean = means(r, c);
             cv::Point there = place + shifts(r, c);
             double difference = cell_distance(reference, place, frame, there);
-            if (transformed && mean <= dark) {   // noise misleads the matching here: the frame's transform is the better guess
+            // Noise misleads the matching here: the frame's transform is the better guess.
+            if (transformed && mean <= dark) {
                 if (const auto predicted = predicted_place(h, place, frame.size())) {
                     const double other = cell_distance(reference, place, frame, *predicted);
                     if (other < 1.5 * difference) {

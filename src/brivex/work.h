@@ -1,7 +1,7 @@
 // One fusion: what its stages read and write, and the stages in their order.
 //
 // Frames are views of 16-bit signed samples on the library's own scale (scale.h), whose cells read blue, green /
-// green, red. Each stage leaves its results in the record; "half size" is one sample for each cell.
+// green, red. Each stage leaves its results in the record; "half size" is one sample for each 2 x 2.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -30,11 +30,11 @@ struct qm_brivex_work {
     int64_t tick_last = 0, tick_total = 0;
     int64_t deadline = 0;
 
-    std::vector<cv::Mat> planes;          // of each frame: its four colour planes, one below the other (common/bayer_planes.h)
+    std::vector<cv::Mat> planes;          // of each frame: its four colour planes (common/bayer_planes.h)
     cv::Mat accum;                        // the fused planes, as float, times count
-    std::vector<cv::Matx33d> homography;  // from the reference to the frame, half size; (2, 2) is −1 where there is none
+    std::vector<cv::Matx33d> homography;  // from the reference to the frame, half size; (2, 2) is −1 without one
     std::vector<cv::Mat> luma;            // half size, 16 bits
-    std::vector<cv::Mat> matchgrid;       // for each block of 16 x 16 at half size, every 8 samples: where it lies in the frame
+    std::vector<cv::Mat> matchgrid;       // for each cell (common/cells.h) at half size: where it lies in the frame
     std::vector<cv::Mat> weightmap;       // and how much it counts there. Of frame 0: its mean luminance
     std::array<std::array<float, 16>, 17> window = {};   // a tile's window, and what mends it where fewer tiles meet
     std::vector<uint8_t> gamma8;          // from luminance to gray

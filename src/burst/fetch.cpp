@@ -39,7 +39,9 @@ void QHDRP_CopyTileClamped(In16 frame, Out16 tile, cv::Point origin) {
 void QHDRP_WarpTile(In16 frame, Out16 tile, const QHDRP_Transform& transform) {
     constexpr int block = 8;
     // Far outside, every place gives the same cells.
-    const auto place = [](float at, int cells) { return to_int(std::clamp(std::round(at), float(-block), float(cells))); };
+    const auto place = [](float at, int cells) {
+        return to_int(std::clamp(std::round(at), float(-block), float(cells)));
+    };
     for (int y = 0; y < tile.rows / 4; y += block)
         for (int x = 0; x < tile.cols; x += block) {
             const cv::Vec3f at = transform * cv::Vec3f(float(x), float(y), 1);

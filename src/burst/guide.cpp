@@ -55,7 +55,9 @@ void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 m
     const int green = std::min(site_of(pattern, channel_gr), site_of(pattern, channel_gb)), other = 1 - green;
     for (int y = 0; y < map.rows; ++y)
         for (int x = 0; x < map.cols; ++x) {
-            const auto difference = [&](int site) { return plane_of(guide, site)(y, x) - plane_of(reference, site)(y, x); };
+            const auto difference = [&](int site) {
+                return plane_of(guide, site)(y, x) - plane_of(reference, site)(y, x);
+            };
             const int of_green = larger(difference(green), difference(3 - green));
             const int of_other = larger(difference(other), difference(3 - other));
             const int d = std::abs(of_other) - std::abs(of_green) > 10 ? of_other : of_green;
@@ -72,7 +74,9 @@ void QHDRP_GreenGuideHalf(In16 tile, Out8 green, int pattern, const GuideTone& t
 }
 
 void QHDRP_GreenGuide(In16 tile, Out8 green, int pattern, const uint8_t* lut) {
-    const In16 upper = plane_of(tile, site_of(pattern, channel_gr)), lower = plane_of(tile, site_of(pattern, channel_gb));
+    const In16 upper = plane_of(tile, site_of(pattern, channel_gr));
+    const In16 lower = plane_of(tile, site_of(pattern, channel_gb));
     for (int y = 0; y < green.rows; ++y)
-        for (int x = 0; x < green.cols; ++x) green(y, x) = lut[std::min((upper(y, x) + lower(y, x) + 16) >> 5, tone_lut_size - 1)];
+        for (int x = 0; x < green.cols; ++x)
+            green(y, x) = lut[std::min((upper(y, x) + lower(y, x) + 16) >> 5, tone_lut_size - 1)];
 }

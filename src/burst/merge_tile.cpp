@@ -65,8 +65,11 @@ void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, In8 stru
 void QHDRP_MergeLevel(const MergeWorkRecord& merge, In8 map, Out8 differences, Out16 support, uint32_t* scratch) {
     for (int y = 0; y < differences.rows; ++y)
         for (int x = 0; x < differences.cols; ++x) {
-            const auto row = [&](int at) { return map(at, std::abs(4 * x - 1)) + 2 * map(at, 4 * x) + map(at, 4 * x + 1); };
-            differences(y, x) = uint8_t(difference((row(std::abs(4 * y - 1)) + 2 * row(4 * y) + row(4 * y + 1) + 8) >> 4));
+            const auto row = [&](int at) {
+                return map(at, std::abs(4 * x - 1)) + 2 * map(at, 4 * x) + map(at, 4 * x + 1);
+            };
+            const int smoothed = (row(std::abs(4 * y - 1)) + 2 * row(4 * y) + row(4 * y + 1) + 8) >> 4;
+            differences(y, x) = uint8_t(difference(smoothed));
         }
     box_sums(differences, 2, scratch, [&](int y, auto sum) {
         for (int x = 0; x < differences.cols; ++x) {
@@ -217,6 +220,7 @@ int QHDRP_MergeTile(const MergeWorkRecord& merge, cv::Rect tile, TileWorkspace& 
     const cv::Rect places(inside.tl() / 2, inside.size() / 2);
     for (int y = 0; merge.weight_sums.data && y < places.height; ++y)
         for (int x = 0; x < places.width; ++x)
-            merge.weight_sums(tile.y / 2 + y, tile.x / 2 + x) = uint16_t(weights(places.y + y, places.x + x) - reference_weight);
+            merge.weight_sums(tile.y / 2 + y, tile.x / 2 + x) =
+                uint16_t(weights(places.y + y, places.x + x) - reference_weight);
     return ok;
 }

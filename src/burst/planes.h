@@ -16,4 +16,4 @@ int QHDRP_UpscalePlane(OutS16 destination, InS16 source, const __tag_rect* rect,
 void QHDRP_UpscaleRow(OutS16 destination, InS16 source, int y, int left, int right, int shift);
 
 // Signed 8-bit maps in images of format 1793; with any other source nothing happens. Returns 0.
-int QHDRP_UpscaleGrayImage(int reserved, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const __tag_rect* rect, int shift);
+int QHDRP_UpscaleGrayImage(const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const __tag_rect* rect, int shift);

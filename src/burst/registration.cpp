@@ -79,7 +79,9 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         const size_t pixels = size_t(working.size.area());
         if (!pixels) return int{ok};               // nothing to see
         const Buffer<uint8_t> memory(handle->memory, pixels * size_t(count));
-        const auto gray = [&](int i) { return Out8(memory.data() + pixels * size_t(i), working.size.height, working.size.width); };
+        const auto gray = [&](int i) {
+            return Out8(memory.data() + pixels * size_t(i), working.size.height, working.size.width);
+        };
         QHDRP_ConvertDownscale(frames[size_t(reference)], {gray(reference)}, nullptr, working.factor, &handle->params);
         const AlignGray align = align_to(gray(reference), count);
         require(align, no_memory);
@@ -95,7 +97,8 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         for (const QHDRP_RegisterTask& task : tasks) {
             const int f = working.factor;
             handle->transform[size_t(task.index)] = task.transform.scaled(f / 2).matrix();
-            narrow(handle->validRect, {f * task.valid.left, f * task.valid.top, f * task.valid.right, f * task.valid.bottom});
+            narrow(handle->validRect,
+                   {f * task.valid.left, f * task.valid.top, f * task.valid.right, f * task.valid.bottom});
         }
         return int{ok};
     });

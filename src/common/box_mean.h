@@ -26,7 +26,7 @@ void running_sums(std::span<Sample> row, int before, int behind, Each&& each) {
 // How many numbers box_sums works with.
 constexpr size_t box_scratch(int cols, int radius) { return size_t(2 * radius + 2) * size_t(cols + 2 * radius + 1); }
 
-// Calls each(y, sum) for every row from the top. Row y isn't read any more by then: the plane itself may take the result.
+// Calls each(y, sum) for every row from the top. Row y isn't read any more by then: the plane may take the result.
 template <class Sample, class Each>
 void box_sums(View<Sample> in, int radius, uint32_t* scratch, Each&& each) {
     const int window = 2 * radius + 1;

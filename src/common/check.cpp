@@ -24,7 +24,8 @@ void precondition_fails(const char* expression, const char* function, const char
 }
 
 void report_error(const char* text, const char* function, const char* file, int line, const char* message) {
-    __android_log_print(log_priority_error, log_tag, "Error occurs (%s) at %s:%s:%d: %s", text, function, file, line, message);
+    __android_log_print(log_priority_error, log_tag, "Error occurs (%s) at %s:%s:%d: %s", text, function, file, line,
+                        message);
 }
 
 void error_occurs(const char* text, const char* function, const char* file, int line, const char* message) {

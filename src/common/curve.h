@@ -1,6 +1,6 @@
 // Curves given by points, and the tables made from them.
 //
-//     constexpr auto table = table_through<1024>({{0, 0}, {32, 1824}, {1023, 16324}});      // uint16_t, straight between
+//     constexpr auto table = table_through<1024>({{0, 0}, {32, 1824}, {1023, 16324}});      // straight between
 //     float y = QHDRP_InterpCurve(points, 0.25f);
 #pragma once
 #include <array>

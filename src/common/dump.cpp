@@ -81,5 +81,6 @@ void QHDRP_MarkPoints(uint8_t* image, int width, int height, int pitch, const fl
     for (int i = 0; i < count; ++i)
         for (int row = int(y[i] + 0.5f) - 1; row <= int(y[i] + 0.5f) + 1; ++row)
             for (int column = int(x[i] + 0.5f) - 1; column <= int(x[i] + 0.5f) + 1; ++column)
-                if (row >= 0 && row < height && column >= 0 && column < width) image[ptrdiff_t(row) * pitch + column] = 255;
+                if (row >= 0 && row < height && column >= 0 && column < width)
+                    image[ptrdiff_t(row) * pitch + column] = 255;
 }

@@ -14,7 +14,8 @@ int DumpDataAsRaw(uint32_t flags, const char* folder, const char* name, const vo
 int SaveData(const void* data, int32_t bytes, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void save_mat_dump(const cv::Mat& image, const char* format, ...) __attribute__((format(printf, 2, 3)));
 // The scale isn't used: the file holds the image as it is.
-void save_mat_dump_scaled(const cv::Mat& image, float scale, const char* format, ...) __attribute__((format(printf, 3, 4)));
+void save_mat_dump_scaled(const cv::Mat& image, float scale, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
 
 // Draws a square of 3 x 3 white pixels at each point, at log level 4.
 void draw_feature_points(uint8_t* image, int width, int height, int pitch, const float* x, const float* y, int count);

@@ -72,7 +72,9 @@ int planes_of(const Format& format) { return 1 + format.chroma.planes; }
 int across(const Format& format, int plane) { return plane ? format.chroma.across : 1; }
 int down(const Format& format, int plane) { return plane ? format.chroma.down : 1; }
 
-int64_t row_bytes(const Format& format, int64_t width) { return (width + format.pixels - 1) / format.pixels * format.bytes; }
+int64_t row_bytes(const Format& format, int64_t width) {
+    return (width + format.pixels - 1) / format.pixels * format.bytes;
+}
 
 int64_t pitch_of(const Format& format, int64_t width) {
     const int64_t bytes = row_bytes(format, width);
@@ -114,13 +116,16 @@ int allocate_planes(const Format& format, MemMgrHandle manager, KVIMOFFSCREEN* i
 }
 
 bool inside(const __tag_rect& r, const KVIMOFFSCREEN& image) {
-    return r.left >= 0 && r.left <= r.right && r.right <= image.i32Width && r.top >= 0 && r.top <= r.bottom && r.bottom <= image.i32Height;
+    return r.left >= 0 && r.left <= r.right && r.right <= image.i32Width &&
+           r.top >= 0 && r.top <= r.bottom && r.bottom <= image.i32Height;
 }
 
-void copy_plane(const Format& format, int plane, KVIMOFFSCREEN* to, const __tag_rect& t, const KVIMOFFSCREEN* from, const __tag_rect& f) {
+void copy_plane(const Format& format, int plane, KVIMOFFSCREEN* to, const __tag_rect& t, const KVIMOFFSCREEN* from,
+                const __tag_rect& f) {
     const int narrower = across(format, plane), lower = down(format, plane);
     const auto place = [&](const KVIMOFFSCREEN* image, const __tag_rect& r) {
-        return image->pu8Plane[plane] + ptrdiff_t(r.top / lower) * image->i32Pitch[plane] + row_bytes(format, r.left / narrower);
+        return image->pu8Plane[plane] + ptrdiff_t(r.top / lower) * image->i32Pitch[plane] +
+               row_bytes(format, r.left / narrower);
     };
     uint8_t* out = place(to, t);
     const uint8_t* in = place(from, f);
@@ -177,7 +182,8 @@ void kvim_offscreen_free(KVIMOFFSCREEN** image, MemMgrHandle manager) {
     *image = nullptr;
 }
 
-int kvim_offscreen_copy_rect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from, const __tag_rect* from_rect) {
+int kvim_offscreen_copy_rect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from,
+                             const __tag_rect* from_rect) {
     if (!to || !from || to->u32PixelArrayFormat != from->u32PixelArrayFormat) return bad_argument;
     const __tag_rect t = to_rect ? *to_rect : whole(*to), f = from_rect ? *from_rect : whole(*from);
     if (!inside(t, *to) || !inside(f, *from)) return bad_argument;
@@ -187,8 +193,9 @@ int kvim_offscreen_copy_rect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const
 
 int32_t QHDRP_ImageSize(int32_t width, int32_t height, uint32_t code, KVIMOFFSCREEN* image) {
     const Format* const format = find(tiles, code);
+    if (!image || width < 1 || height < 1 || !format || !format->sized) return -1;
     KVIMOFFSCREEN made = {};
-    if (!image || width < 1 || height < 1 || !format || !format->sized || !lay_out(*format, code, width & ~1, height & ~1, &made)) return -1;
+    if (!lay_out(*format, code, width & ~1, height & ~1, &made)) return -1;
     const size_t bytes = total_bytes(*format, made);
     if (bytes > INT32_MAX) return -1;
     *image = made;

@@ -21,17 +21,22 @@ int kvim_offscreen_layout(KVIMOFFSCREEN* image, int32_t width, int32_t height, u
 int kvim_offscreen_alloc(KVIMOFFSCREEN** image, int32_t width, int32_t height, uint32_t format, MemMgrHandle manager);
 void kvim_offscreen_free(KVIMOFFSCREEN** image, MemMgrHandle manager);
 // Both of one format. A null rectangle is the whole image; the two have the same size.
-int kvim_offscreen_copy_rect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from, const __tag_rect* from_rect);
-inline void kvim_offscreen_copy(KVIMOFFSCREEN* to, const KVIMOFFSCREEN* from) { kvim_offscreen_copy_rect(to, nullptr, from, nullptr); }
+int kvim_offscreen_copy_rect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from,
+                             const __tag_rect* from_rect);
+inline void kvim_offscreen_copy(KVIMOFFSCREEN* to, const KVIMOFFSCREEN* from) {
+    kvim_offscreen_copy_rect(to, nullptr, from, nullptr);
+}
 
 inline int QHDRP_ImageLayout(KVIMOFFSCREEN* image, int32_t width, int32_t height, uint32_t format, int32_t rows[3]) {
     return kvim_offscreen_layout(image, width, height, format, rows);
 }
-inline int QHDRP_ImageCreate(KVIMOFFSCREEN** image, int32_t width, int32_t height, uint32_t format, MemMgrHandle manager) {
+inline int QHDRP_ImageCreate(KVIMOFFSCREEN** image, int32_t width, int32_t height, uint32_t format,
+                             MemMgrHandle manager) {
     return kvim_offscreen_alloc(image, width, height, format, manager);
 }
 inline void QHDRP_ImageRelease(KVIMOFFSCREEN** image, MemMgrHandle manager) { kvim_offscreen_free(image, manager); }
-inline int QHDRP_ImageCopyRect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from, const __tag_rect* from_rect) {
+inline int QHDRP_ImageCopyRect(KVIMOFFSCREEN* to, const __tag_rect* to_rect, const KVIMOFFSCREEN* from,
+                               const __tag_rect* from_rect) {
     return kvim_offscreen_copy_rect(to, to_rect, from, from_rect);
 }
 inline int QHDRP_ImageCopyAll(KVIMOFFSCREEN* to, const KVIMOFFSCREEN* from) {

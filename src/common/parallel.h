@@ -31,9 +31,9 @@ template <class Body> void parallel_bands(int rows, Body&& body) {
     }
 #ifdef __SANITIZE_THREAD__   // which doesn't see how OpenCV's pool hands over its work
     std::vector<std::future<void>> bands;
-    for (int i = 0; i < 4; ++i) bands.push_back(std::async(std::launch::async, [&, i] { body(rows * i / 4, rows * (i + 1) / 4); }));
-    for (std::future<void>& band : bands) band.wait();
-    for (std::future<void>& band : bands) band.get();
+    const auto quarter = [&](int i) { body(rows * i / 4, rows * (i + 1) / 4); };
+    for (int i = 0; i < 4; ++i) bands.push_back(std::async(std::launch::async, quarter, i));
+    for (std::future<void>& band : bands) band.get();   // when one throws, the others' destructors wait
 #else
     cv::parallel_for_(cv::Range(0, rows), [&](const cv::Range& band) { body(band.start, band.end); });
 #endif

@@ -11,8 +11,10 @@
 #include "norvale_vrl.h"
 
 static_assert(sizeof(KVIMOFFSCREEN) == 64 && offsetof(KVIMOFFSCREEN, pu8Plane) == 16);
-static_assert(sizeof(VrlInputImages) == 1456 && offsetof(VrlInputImages, images) == 16 && offsetof(VrlInputImages, ev) == 1296);
-static_assert(sizeof(VrlInputInfo) == 16568 && offsetof(VrlInputInfo, bEnableLSC) == 160 && offsetof(VrlInputInfo, flscTable) == 184);
+static_assert(sizeof(VrlInputImages) == 1456 && offsetof(VrlInputImages, images) == 16 &&
+              offsetof(VrlInputImages, ev) == 1296);
+static_assert(sizeof(VrlInputInfo) == 16568 && offsetof(VrlInputInfo, bEnableLSC) == 160 &&
+              offsetof(VrlInputInfo, flscTable) == 184);
 static_assert(sizeof(VrlFaceInput) == 24 && sizeof(VrlTuningBlock) == 60 && sizeof(LibVersion) == 56);
 
 // One RAW frame of the burst. Stages work on its samples in place.
@@ -36,7 +38,8 @@ struct _tag_RAWImage {
     int64_t reserved2;
     int32_t rotation;      // degrees
 };
-static_assert(sizeof(_tag_RAWImage) == 136 && offsetof(_tag_RAWImage, blackLevel) == 100 && offsetof(_tag_RAWImage, rotation) == 128);
+static_assert(sizeof(_tag_RAWImage) == 136 && offsetof(_tag_RAWImage, blackLevel) == 100 &&
+              offsetof(_tag_RAWImage, rotation) == 128);
 
 // A header over the frame's samples: 16 bits, one channel.
 inline cv::Mat samples(const _tag_RAWImage& frame) {

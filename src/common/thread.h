@@ -16,7 +16,9 @@ int joinThread(ThreadHandle thread, int unused = 0);
 int releaseThread(ThreadHandle thread);
 
 // The burst merge library's names.
-inline ThreadHandle QHDRP_CreateThread(ThreadRoutine routine, void* argument) { return createThread(routine, argument); }
+inline ThreadHandle QHDRP_CreateThread(ThreadRoutine routine, void* argument) {
+    return createThread(routine, argument);
+}
 inline int QHDRP_JoinThread(ThreadHandle thread, int unused = 0) { return joinThread(thread, unused); }
 inline int QHDRP_ReleaseThread(ThreadHandle thread) { return releaseThread(thread); }
 

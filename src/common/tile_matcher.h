@@ -100,7 +100,8 @@ private:
         InS16 reference, frame;
 
         uint32_t distance(int r, int c, int y, int x) const {
-            return Rules::template distance<size>(&reference(r * step, c * step), reference.pitch, &frame(y, x), frame.pitch);
+            return Rules::template distance<size>(&reference(r * step, c * step), reference.pitch, &frame(y, x),
+                                                  frame.pitch);
         }
 
         // Every place around the shift that each block has. Of equal ones the first stays.
@@ -109,7 +110,8 @@ private:
                 for (int c = 0; c < grid.shifts.cols; ++c) {
                     cv::Point& shift = grid.shifts(r, c);
                     const int x0 = c * step, y0 = r * step, cx = x0 + shift.x, cy = y0 + shift.y;
-                    const int last_x = std::min(cx + radius, frame.cols - size), last_y = std::min(cy + radius, frame.rows - size);
+                    const int last_x = std::min(cx + radius, frame.cols - size);
+                    const int last_y = std::min(cy + radius, frame.rows - size);
                     uint32_t best = UINT32_MAX;
                     for (int y = std::max(cy - radius, 0); y <= last_y; ++y)
                         for (int x = std::max(cx - radius, 0); x <= last_x; ++x) {
@@ -186,7 +188,8 @@ private:
         for (int r = 0; r < cells.rows; ++r)
             for (int c = 0; c < cells.cols; ++c) {
                 const int ty = r / across, tx = c / across;
-                const bool covered = r % across < given && c % across < given && ty < tiles.shifts.rows && tx < tiles.shifts.cols;
+                const bool covered = r % across < given && c % across < given &&
+                                     ty < tiles.shifts.rows && tx < tiles.shifts.cols;
                 cells(r, c) = covered ? tiles.shifts(ty, tx) : cv::Point();
             }
     }

@@ -35,8 +35,10 @@ std::vector<uint16_t> adjustParamGetTable(const ToneLook& look, int bits) {
     std::vector<uint16_t> table(static_cast<size_t>(levels));
     for (int i = 0; i < levels; ++i) {
         int level = int(mid_tones(g, double(i) / most) * most + 0.5);
-        level = most - int(power(p, double(most - level) / levels) * most + 0.5);   // the power curve upside down, from white
-        const double bend = std::trunc(contrast * (quarter - std::abs(level - (level < levels / 2 ? quarter : 3 * quarter))));
+        // The power curve upside down, from white.
+        level = most - int(power(p, double(most - level) / levels) * most + 0.5);
+        const double bend =
+            std::trunc(contrast * (quarter - std::abs(level - (level < levels / 2 ? quarter : 3 * quarter))));
         table[size_t(i)] = uint16_t(std::clamp<double>(level < levels / 2 ? level - bend : level + bend, 0, most));
     }
     return table;

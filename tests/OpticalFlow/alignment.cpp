@@ -41,7 +41,11 @@ TEST(Alignment, FindsAKnownMotionUnderNoise) {
     const auto tracker = initTracker(nullptr, reference, 16);
     ASSERT_TRUE(tracker);
     struct Case { double degrees, scale; cv::Point2d shift; double gain; };
-    const Case cases[] = {{0, 1, {0, 0}, 1}, {0.3, 1.002, {3, 0}, 1}, {0.3, 1.002, {0, 15}, 1}, {-1, 0.99, {-12, 12}, 1}, {0.3, 1.002, {3, 15}, 0.6}};
+    const Case cases[] = {{0, 1, {0, 0}, 1},
+                          {0.3, 1.002, {3, 0}, 1},
+                          {0.3, 1.002, {0, 15}, 1},
+                          {-1, 0.99, {-12, 12}, 1},
+                          {0.3, 1.002, {3, 15}, 0.6}};
     for (const Case& c : cases) {
         const Homography motion = about_the_centre(c.degrees, c.scale, c.shift);
         cv::Mat1b gray = moved(clean, motion, c.gain, 10 * c.gain);

@@ -10,6 +10,7 @@ const Homography identity;
 inline double corner_error(const Homography& a, const Homography& b) {
     double worst = 0;
     for (const int x : {0, size.width})
-        for (const int y : {0, size.height}) worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
+        for (const int y : {0, size.height})
+            worst = std::max(worst, cv::norm(a(cv::Point2d(x, y)) - b(cv::Point2d(x, y))));
     return worst;
 }

@@ -21,7 +21,8 @@ TEST(Corners, StrongestFirstAndApart) {
     for (int i = 0; i < 5; ++i) squares.image(cv::Rect(30 + 50 * i, 60, 20, 20)).setTo(100 + 30 * i);
     const auto near = [](cv::Point a, cv::Point b) { return std::abs(a.x - b.x) <= 2 && std::abs(a.y - b.y) <= 2; };
 
-    CornerGrid grid = {.area = {10, 10, 280, 180}, .columns = 1, .rows = 1, .pointsPerCell = 50, .maxPoints = 128, .distance = 10};
+    CornerGrid grid = {.area = {10, 10, 280, 180}, .columns = 1, .rows = 1,
+                       .pointsPerCell = 50, .maxPoints = 128, .distance = 10};
     std::vector<cv::Point> found = squares.corners(grid);
     ASSERT_EQ(found.size(), 20u);
     EXPECT_TRUE(near(found[0], {230, 60}));      // the first in reading order of four that are equally strong

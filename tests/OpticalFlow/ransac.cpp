@@ -47,7 +47,8 @@ TEST(Ransac, RefusesWhatNoHandWouldDo) {
     Points points;
     std::vector<PointPair> scattered = points.pairs(identity, 60), line, four = points.pairs({.t = {4, 1}}, 4);
     for (PointPair& pair : scattered) pair.frame = cv::Point2d(points.between(0, 1000), points.between(0, 750));
-    for (int i = 0; i < 40; ++i) line.push_back({cv::Point2f(20.0f * i, 10.0f * i), cv::Point2f(20.0f * i + 3, 10.0f * i)});
+    for (int i = 0; i < 40; ++i)
+        line.push_back({cv::Point2f(20.0f * i, 10.0f * i), cv::Point2f(20.0f * i + 3, 10.0f * i)});
     const struct { const char* what; std::vector<PointPair> pairs; int status; Homography left; } cases[] = {
         {"turned by 5 degrees", points.pairs(turned(5), 90), fit_implausible, identity},
         {"larger by 6 %", points.pairs({.A = {1.06, 0, 0, 1.06}}, 90), fit_implausible, identity},
@@ -64,7 +65,8 @@ TEST(Ransac, RefusesWhatNoHandWouldDo) {
 }
 
 TEST(Ransac, RoundsFallWithTheShareOfRightPairs) {
-    const struct { double share; int rounds; } rows[] = {{0.1, 1000}, {0.34, 1000}, {0.345, 939}, {0.4, 447}, {0.5, 145},
-                                                         {0.6, 56}, {0.75, 16}, {0.9, 5}, {0.995, 1}, {1, 0}};
+    const struct { double share; int rounds; } rows[] = {
+        {0.1, 1000}, {0.34, 1000}, {0.345, 939}, {0.4, 447}, {0.5, 145},
+        {0.6, 56}, {0.75, 16}, {0.9, 5}, {0.995, 1}, {1, 0}};
     for (const auto& row : rows) EXPECT_EQ(updateIterNum5(row.share), row.rounds) << row.share;
 }

@@ -14,7 +14,8 @@ TEST(ValidRect, EveryCornerHasAPlaceInTheSource) {
     const auto part = [&](double most) { return most * (double(random() % 20001) / 10000 - 1); };
     for (const cv::Size size : {cv::Size(1000, 750), cv::Size(4000, 3000), cv::Size(333, 517)})
         for (int i = 0; i < 150;) {
-            const Homography h = {.A = {1 + part(0.02), part(0.03), part(0.03), 1 + part(0.02)}, .t = {part(40), part(40)},
+            const Homography h = {.A = {1 + part(0.02), part(0.03), part(0.03), 1 + part(0.02)},
+                                  .t = {part(40), part(40)},
                                   .p = {part(0.01) / size.width, part(0.01) / size.height}};
             if (!checkPerspectivePlausible(size, h)) continue;
             ++i;
@@ -34,7 +35,13 @@ TEST(ValidRect, EveryCornerHasAPlaceInTheSource) {
 TEST(ValidRect, EdgesOfSimpleTransforms) {
     const Homography mirrored = {.A = {-1, 0, 0, 1}};
     const __tag_rect none = {0, 10, 4000, 10};
-    const struct { const char* what; cv::Size size; Homography transform; const __tag_rect* region; std::vector<int> rect; } cases[] = {
+    const struct {
+        const char* what;
+        cv::Size size;
+        Homography transform;
+        const __tag_rect* region;
+        std::vector<int> rect;
+    } cases[] = {
         {"identity", {4000, 3000}, {}, nullptr, {0, 0, 3999, 2999}},
         {"last block of 5 columns", {3845, 3000}, {}, nullptr, {0, 0, 3843, 2999}},
         {"one block", {19, 19}, {}, nullptr, {0, 0, 18, 18}},
@@ -43,7 +50,8 @@ TEST(ValidRect, EdgesOfSimpleTransforms) {
         {"mirrored", {4000, 3000}, mirrored, nullptr, {0, 0, 4000, 3000}},
         {"empty region", {4000, 3000}, {.t = {10, 0}}, &none, {0, 0, 4000, 3000}},
     };
-    for (const auto& c : cases) EXPECT_EQ(edges(calcWarpValidRect(c.size, c.size, c.transform, c.region)), c.rect) << c.what;
+    for (const auto& c : cases)
+        EXPECT_EQ(edges(calcWarpValidRect(c.size, c.size, c.transform, c.region)), c.rect) << c.what;
 }
 
 TEST(ValidRect, TheBurstMergeKeepsAShiftedFrameWhole) {

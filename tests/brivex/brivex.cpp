@@ -44,7 +44,8 @@ TEST(Brivex, FindsTheColoursOfEveryPatternAndSize) {
             for (int y = crop.top; y < crop.bottom; ++y)
                 for (int x = crop.left; x < crop.right; ++x) {
                     const int site = 2 * (y & 1) + (x & 1);
-                    ASSERT_NEAR(frame(y, x), site == red ? clipped : 15000, 1) << pattern << ' ' << rest << ' ' << y << ' ' << x;
+                    ASSERT_NEAR(frame(y, x), site == red ? clipped : 15000, 1)
+                        << pattern << ' ' << rest << ' ' << y << ' ' << x;
                 }
         }
 }
@@ -68,7 +69,8 @@ TEST(Brivex, MatchesNearlyEveryCellExactly) {
         const cv::Mat& shifts = work.matchgrid[size_t(i)];
         int right = 0, inside = 0;
         for (int r = 4; r < shifts.rows - 4; ++r)
-            for (int c = 4; c < shifts.cols - 4; ++c, ++inside) right += shifts.at<cv::Point>(r, c) == cv::Point(-3 * i, 2 * i);
+            for (int c = 4; c < shifts.cols - 4; ++c, ++inside)
+                right += shifts.at<cv::Point>(r, c) == cv::Point(-3 * i, 2 * i);
         EXPECT_GT(right, 0.95 * inside) << i;
     }
 }
@@ -140,7 +142,7 @@ TEST(Brivex, RefusesBeforeItTouchesAFrame) {
         {"pitch", [](qm_brivex_param& md) { md.input[1].i32Pitch[0] = 100; }},
         {"no samples", [](qm_brivex_param& md) { md.input[1].pu8Plane[0] = nullptr; }},
         {"no more than 4 tiles", [](qm_brivex_param& md) { md.tilesize = 64; }},
-        {"tiny", [](qm_brivex_param& md) { md.stepmask = 0; for (KVIMOFFSCREEN& image : md.input) image.i32Width = 17; }},
+        {"tiny", [](qm_brivex_param& md) { md.stepmask = 0; md.input[0].i32Width = md.input[1].i32Width = 17; }},
         {"lens grid", [](qm_brivex_param& md) { md.stepmask = 3; md.lsctable.i32Width = md.lsctable.i32Height = 3; }},
     };
     for (const auto& c : cases) {

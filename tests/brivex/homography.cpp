@@ -41,7 +41,8 @@ TEST(Transforms, FollowAHandHeldBurst) {
     for (int i = 1; i < 5; ++i) {
         ASSERT_EQ(work.homography[size_t(i)](2, 2), 1);
         for (const cv::Point2d corner : {cv::Point2d(20, 20), {620, 20}, {20, 500}, {620, 500}})
-            EXPECT_LT(cv::norm(apply(work.homography[size_t(i)], corner) - half_size(shots, i, corner)), 1) << i << corner;
+            EXPECT_LT(cv::norm(apply(work.homography[size_t(i)], corner) - half_size(shots, i, corner)), 1)
+                << i << corner;
     }
 }
 
@@ -97,14 +98,16 @@ TEST(Ransac, FindsWhatMostPairsAgreeOn) {
         brivex_ransac_homography(params, from, to, again, mask_again);
         EXPECT_EQ(model, again);
     }
-    const std::vector<cv::Point2f> line = {{1, 1}, {2, 2}, {3, 3}, {5, 5}, {8, 8}, {9, 9}, {12, 12}, {20, 20}, {21, 21}};
+    const std::vector<cv::Point2f> line = {{1, 1}, {2, 2},   {3, 3},   {5, 5},  {8, 8},
+                                           {9, 9}, {12, 12}, {20, 20}, {21, 21}};
     EXPECT_FALSE(brivex_ransac_homography(params, line, line, model, mask));
     EXPECT_FALSE(brivex_ransac_homography(params, scattered(3), scattered(3), model, mask));
     EXPECT_FALSE(brivex_ransac_homography({0, 2.5f, 0.995f}, scattered(9), scattered(9), model, mask));
 }
 
 TEST(Ransac, SamplesMustNotBeMirrored) {
-    const std::vector<cv::Point2f> square = {{0, 0}, {9, 0}, {9, 9}, {0, 9}}, mirrored = {{0, 0}, {0, 9}, {9, 9}, {9, 0}};
+    const std::vector<cv::Point2f> square = {{0, 0}, {9, 0}, {9, 9}, {0, 9}};
+    const std::vector<cv::Point2f> mirrored = {{0, 0}, {0, 9}, {9, 9}, {9, 0}};
     const std::vector<cv::Point2f> crossed = {{0, 0}, {9, 0}, {0, 9}, {9, 9}};
     EXPECT_TRUE(brivex_check_subset(square, square));
     EXPECT_TRUE(brivex_check_subset(square, mirrored));   // all of it: seen from behind
@@ -116,7 +119,8 @@ TEST(Corners, AreSpreadAndFoundWhereTheyAre) {
     for (const cv::Point at : {cv::Point(50, 60), {200, 60}, {120, 150}}) image(cv::Rect(at.x, at.y, 30, 30)) = 200;
     const std::vector<cv::Point2f> corners = brivex_harris_corners(image);
     for (const cv::Point2f expected : {cv::Point2f(49.5f, 59.5f), {79.5f, 59.5f}, {229.5f, 89.5f}, {119.5f, 179.5f}})
-        EXPECT_TRUE(std::ranges::any_of(corners, [&](cv::Point2f p) { return cv::norm(p - expected) < 0.6; })) << expected;
+        EXPECT_TRUE(std::ranges::any_of(corners, [&](cv::Point2f p) { return cv::norm(p - expected) < 0.6; }))
+            << expected;
 
     const std::vector<cv::Point2f> anywhere = brivex_harris_corners(cv::Mat1b(748, 996, uint8_t(40)));
     EXPECT_EQ(anywhere.size(), 97u);
@@ -127,7 +131,8 @@ TEST(Corners, AreSpreadAndFoundWhereTheyAre) {
 TEST(Corners, DescriptorsCompareRowsFirst) {
     cv::Mat1b ramp(60, 80);
     for (int y = 0; y < ramp.rows; ++y) ramp.row(y) = 4 * y;
-    const std::vector<Descriptor> found = brivex_brief_descriptors(ramp, {{40, 30}, {-0.6f, 30}, {-1.6f, 30}, {40, 59.6f}});
+    const std::vector<Descriptor> found =
+        brivex_brief_descriptors(ramp, {{40, 30}, {-0.6f, 30}, {-1.6f, 30}, {40, 59.6f}});
     for (size_t i = 0; i < 256; ++i) EXPECT_EQ(found[0][i], descriptor_pairs[i].a < descriptor_pairs[i].c) << i;
     EXPECT_EQ(found[0], found[1]);
     EXPECT_TRUE(found[2].none());

@@ -96,14 +96,16 @@ TEST(Brivex, LensShadingKnowsItsColours) {
         EXPECT_EQ(qm_brivex_run(&shots.md), 0);
         for (int site = 0; site < 4; ++site) {
             const int gain = channel_at(pattern, site) + 1;
-            EXPECT_NEAR(shots.frames[0](70 + row_of(site), 90 + column_of(site)), shots.black + 1000 * gain, 2) << pattern << site;
+            EXPECT_NEAR(shots.frames[0](70 + row_of(site), 90 + column_of(site)), shots.black + 1000 * gain, 2)
+                << pattern << site;
         }
     }
 }
 
 TEST(Tone, TheGainFollowsTheScenesLight) {
     const struct { cv::Size size; int level; int gain; } cases[] = {
-        {{336, 336}, 0, 30720}, {{336, 336}, -50, 30720}, {{400, 336}, 6001, 8192}, {{400, 336}, 820, 15578}, {{4000, 320}, 820, 0}};
+        {{336, 336}, 0, 30720}, {{336, 336}, -50, 30720}, {{400, 336}, 6001, 8192}, {{400, 336}, 820, 15578},
+        {{4000, 320}, 820, 0}};
     for (const auto& c : cases) {
         brivex_tone_state tone;
         tone.image = cv::Mat1s(c.size, int16_t(c.level));

@@ -16,8 +16,10 @@ TYPED_TEST(RankFilter, AgreesWithThePlainWindow) {
     for (const cv::Size size : {cv::Size(1, 1), cv::Size(1, 9), cv::Size(23, 4), cv::Size(31, 17)})
         for (const auto& radius : radii)
             for (const int flags : {0, 1, 2, 3}) {
-                cv::Mat_<Cell> larger(size + cv::Size(4, 4)), in = larger({2, 2, size.width, size.height}), out, expected(size);
-                constexpr double least = std::numeric_limits<TypeParam>::lowest(), most = std::numeric_limits<TypeParam>::max();
+                cv::Mat_<Cell> larger(size + cv::Size(4, 4)), in = larger({2, 2, size.width, size.height});
+                cv::Mat_<Cell> out, expected(size);
+                constexpr double least = std::numeric_limits<TypeParam>::lowest();
+                constexpr double most = std::numeric_limits<TypeParam>::max();
                 for (Cell& cell : larger)   // what lies around the image doesn't count
                     for (int c = 0; c < 2; ++c) {   // the whole range: signs matter
                         const double share = double(random() % 1001) / 1000;
@@ -31,11 +33,13 @@ TYPED_TEST(RankFilter, AgreesWithThePlainWindow) {
                         for (int v = std::max(y - ry, 0); v <= std::min(y + ry, size.height - 1); ++v)
                             for (int u = std::max(x - rx, 0); u <= std::min(x + rx, size.width - 1); ++u)
                                 for (int c = 0; c < 2; ++c)
-                                    best[c] = flags & 1 ? std::min(best[c], in(v, u)[c]) : std::max(best[c], in(v, u)[c]);
+                                    best[c] = flags & 1 ? std::min(best[c], in(v, u)[c])
+                                                        : std::max(best[c], in(v, u)[c]);
                         expected(y, x) = best;
                     }
                 qm::minMaxFilter(in, out, radius, flags);
-                EXPECT_EQ(cv::norm(out, expected, cv::NORM_INF), 0) << size << ' ' << radius[0] << ' ' << radius[1] << ' ' << flags;
+                EXPECT_EQ(cv::norm(out, expected, cv::NORM_INF), 0)
+                    << size << ' ' << radius[0] << ' ' << radius[1] << ' ' << flags;
                 const void* const buffer = in.data;
                 qm::minMaxFilter(in, in, radius, flags);
                 EXPECT_EQ(cv::norm(in, expected, cv::NORM_INF), 0);

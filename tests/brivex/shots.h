@@ -42,7 +42,8 @@ struct Shots : TexturedBurst {
         work.blacklevel = black;
         work.whitelevel = white;
         std::copy(md.wbbgr, md.wbbgr + 3, work.wbgain);
-        for (const cv::Mat& frame : frames) work.input.push_back(retyped(frame, CV_16SC1)({0, frame.rows & ~15}, {0, frame.cols & ~15}));
+        for (const cv::Mat& frame : frames)
+            work.input.push_back(retyped(frame, CV_16SC1)({0, frame.rows & ~15}, {0, frame.cols & ~15}));
         return work;
     }
 

@@ -33,7 +33,8 @@ public:
                 for (size_t i = 0; i < lit.size(); ++i) {
                     int score = 0;
                     for (int dy = -4; dy <= 4; dy += 2)
-                        for (int dx = -4; dx <= 4; dx += 2) score += 2 * std::abs(maps[i](y / 4 * 2 + dy + pad / 2, x / 4 * 2 + dx + pad / 2) - 128);
+                        for (int dx = -4; dx <= 4; dx += 2)
+                            score += 2 * std::abs(maps[i](y / 4 * 2 + dy + pad / 2, x / 4 * 2 + dx + pad / 2) - 128);
                     const cv::Point place((x + pad) / 4, (y + pad) / 4);
                     const int detail = staged_ ? structures[0](place) : 0;
                     const int ratio = detail < 3 ? 128 : std::clamp(128 * structures[i](place) / detail, 102, 153);
@@ -57,7 +58,8 @@ private:
         const auto inside = [](int at, int length) { return std::clamp((at - pad) & ~1, 0, length - 2) + (at & 1); };
         for (int y = 0; y < lit.rows; ++y)
             for (int x = 0; x < lit.cols; ++x) {
-                const double sample = std::floor(frame(inside(y, frame.rows), inside(x, frame.cols)) * std::trunc(up * gain * 1024) / 1024);
+                const double sample = std::floor(frame(inside(y, frame.rows), inside(x, frame.cols)) *
+                                                 std::trunc(up * gain * 1024) / 1024);
                 lit(y, x) = uint16_t(std::clamp(sample - std::trunc((gain - 1) * black), 0.0, 16383.0));
             }
         return lit;
@@ -119,7 +121,9 @@ private:
         const int threshold = radius_ ? threshold_ : 0;
         for (int y = 0; y < map.rows; ++y)
             for (int x = 0; x < map.cols; ++x) {
-                const auto d = [&](int r, int c) { return guide(2 * y + r, 2 * x + c) - reference(2 * y + r, 2 * x + c); };
+                const auto d = [&](int r, int c) {
+                    return guide(2 * y + r, 2 * x + c) - reference(2 * y + r, 2 * x + c);
+                };
                 const auto larger = [](int a, int b) { return std::abs(b) > std::abs(a) ? b : a; };
                 int green = larger(d(0, 1), d(1, 0)), other = larger(d(0, 0), d(1, 1));
                 if (green_first) std::swap(green, other);
@@ -146,8 +150,9 @@ TEST(Merge, AgreesWithThePlainOne) {
         {{128, 64}, QBP_RGGB, 14, 1, 300},    // far more than the frames were taken with: 32 bits are too few
     };
     for (const auto& c : cases) {
-        const NightBurst burst = shoot({.size = c.size, .pattern = c.pattern, .depth = c.depth, .ev = {0, 0, 0, 0}, .sensor_gain = c.sensor_gain,
-                                        .isp_gain = std::min(c.isp_gain, 4.0f), .shift = 0, .rotation = 0, .moving_object = true});
+        const NightBurst burst = shoot({.size = c.size, .pattern = c.pattern, .depth = c.depth, .ev = {0, 0, 0, 0},
+                                        .sensor_gain = c.sensor_gain, .isp_gain = std::min(c.isp_gain, 4.0f),
+                                        .shift = 0, .rotation = 0, .moving_object = true});
         Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = 0, .DiffTor = 3}, .noise = 12};
         merge.params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1}, .sensorGain = c.sensor_gain, .ispGain = c.isp_gain};
         for (int32_t& black : merge.params.blackLevel) black = 1 << (c.depth - 4);
@@ -225,8 +230,10 @@ TEST(Merge, LeavesNoGhostOfWhatMoved) {
     const double alone = psnr(burst.frames[0], burst.clean[0], trail, 14);
     const cv::Mat merged = Merge()(burst.frames);
     EXPECT_GT(psnr(merged, burst.clean[0], trail, 14), alone + 3);
-    const cv::Rect only_here(burst.scene.object.tl() + cv::Point(4, 4), cv::Size(12, burst.scene.object.height - 8));   // no frame helps
-    EXPECT_LT(noise_between(merged, burst.clean[0], only_here), 0.6 * noise_between(burst.frames[0], burst.clean[0], only_here));
+    // Where no frame helps.
+    const cv::Rect only_here(burst.scene.object.tl() + cv::Point(4, 4), cv::Size(12, burst.scene.object.height - 8));
+    EXPECT_LT(noise_between(merged, burst.clean[0], only_here),
+              0.6 * noise_between(burst.frames[0], burst.clean[0], only_here));
     cv::Mat1f mean(burst.options.size, 0.0f);
     for (const cv::Mat1w& frame : burst.frames) mean += cv::Mat1f(frame) / 8;
     EXPECT_LT(psnr(cv::Mat1w(mean), burst.clean[0], trail, 14), alone - 10);

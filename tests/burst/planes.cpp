@@ -24,19 +24,21 @@ TEST(Planes, UpscalingKeepsARampWherePositionsSay) {
         const int half = shift ? 1 << (shift - 1) : 0, whole = shift ? (in.cols << shift) - (1 << shift) : out.cols;
         for (int y = 0; y < out.rows; ++y)
             for (int x = 0; x < std::min(whole, out.cols); ++x)
-                ASSERT_EQ(out(y, x), (64 * (x + half) - 128 * (y + half)) / (1 << shift)) << shift << ' ' << x << ' ' << y;
+                ASSERT_EQ(out(y, x), (64 * (x + half) - 128 * (y + half)) / (1 << shift))
+                    << shift << ' ' << x << ' ' << y;
     }
 }
 
 TEST(Planes, GrayMapsGrowInsideTheirRectangleAlone) {
     int8_t map[] = {-40, 40, 0, 80}, out[16] = {};
-    KVIMOFFSCREEN small = {1793, 2, 2, {reinterpret_cast<uint8_t*>(map)}, {2}}, large = {1793, 4, 4, {reinterpret_cast<uint8_t*>(out)}, {4}};
+    KVIMOFFSCREEN small = {1793, 2, 2, {reinterpret_cast<uint8_t*>(map)}, {2}};
+    KVIMOFFSCREEN large = {1793, 4, 4, {reinterpret_cast<uint8_t*>(out)}, {4}};
     const __tag_rect lower = {0, 2, 4, 4};
     small.u32PixelArrayFormat = 1281;
-    EXPECT_EQ(QHDRP_UpscaleGrayImage(0, &small, &large, &lower, 1), 0);
+    EXPECT_EQ(QHDRP_UpscaleGrayImage( &small, &large, &lower, 1), 0);
     EXPECT_EQ(out[8], 0);
     small.u32PixelArrayFormat = 1793;
-    EXPECT_EQ(QHDRP_UpscaleGrayImage(0, &small, &large, &lower, 1), 0);
+    EXPECT_EQ(QHDRP_UpscaleGrayImage( &small, &large, &lower, 1), 0);
     const int8_t expected[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 40, 40, 40, 0, 40, 40, 40};
     for (int i = 0; i < 16; ++i) EXPECT_EQ(out[i], expected[i]) << i;
 }
@@ -44,7 +46,8 @@ TEST(Planes, GrayMapsGrowInsideTheirRectangleAlone) {
 TEST(WeightLut, FallsFromFullWeightToNone) {
     uint8_t lut[weight_lut_size];
     const struct { float sigma; int score, weight; } cases[] = {
-        {1.2f, 0, 255}, {1.2f, 10, 223}, {1.2f, 25, 111}, {1.2f, 50, 9}, {6, 25, 216}, {6, 50, 131}, {6, 100, 18}, {1e9f, 511, 0}};
+        {1.2f, 0, 255}, {1.2f, 10, 223}, {1.2f, 25, 111}, {1.2f, 50, 9},
+        {6, 25, 216}, {6, 50, 131}, {6, 100, 18}, {1e9f, 511, 0}};
     for (const auto& c : cases) {
         EXPECT_EQ(QHDRP_BuildWeightLut(lut, 5, c.sigma), 0);
         EXPECT_EQ(lut[c.score], c.weight) << c.sigma << ' ' << c.score;

@@ -7,7 +7,8 @@
 #include "support/night_burst.h"
 
 namespace {
-constexpr QHDRP_Params params = {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f}, .sensorGain = 16, .ispGain = 1};
+constexpr QHDRP_Params params = {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f},
+                                 .sensorGain = 16, .ispGain = 1};
 
 // Knows how the burst was moved. The gray images are a quarter as large.
 AlignGrayTo known_motion(const NightBurst& burst) {
@@ -54,7 +55,8 @@ TEST(Registration, AHandHeldBurstIsMergedOntoItsReference) {
     EXPECT_EQ(result.valid.right, 1024 - 4 * 7);
     EXPECT_EQ(result.valid.bottom, 768);
     const cv::Rect inside(32, 32, 960, 704);
-    const double gained = psnr(result.merged, burst.clean[0], inside, 14) - psnr(burst.frames[0], burst.clean[0], inside, 14);
+    const double gained = psnr(result.merged, burst.clean[0], inside, 14) -
+                          psnr(burst.frames[0], burst.clean[0], inside, 14);
     EXPECT_GT(gained, 7);                          // whole cells move: edges keep a little of the difference
 }
 
@@ -89,16 +91,21 @@ TEST(Registration, GrayImagesHaveTheGainsIn) {
 
 TEST(Registration, WhatItCannotDoIsAStatusAndLeavesFramesAsTheyLie) {
     NightBurst burst = shoot({.size = {64, 64}, .ev = std::vector<float>(17), .shift = 0, .rotation = 0});
-    const auto whole = [](const Result& result) { return result.valid.left == 0 && result.valid.right == 64 && result.valid.bottom == 64; };
+    const auto whole = [](const Result& result) {
+        return result.valid.left == 0 && result.valid.right == 64 && result.valid.bottom == 64;
+    };
     const Result too_many = merge(burst, known_motion(burst));
     EXPECT_EQ(too_many.status, 2);
     EXPECT_TRUE(whole(too_many));
-    EXPECT_GT(psnr(too_many.merged, burst.clean[0], {0, 0, 64, 64}, 14), psnr(burst.frames[0], burst.clean[0], {0, 0, 64, 64}, 14) + 10);
+    EXPECT_GT(psnr(too_many.merged, burst.clean[0], {0, 0, 64, 64}, 14),
+              psnr(burst.frames[0], burst.clean[0], {0, 0, 64, 64}, 14) + 10);
     burst.frames.resize(3);
     EXPECT_EQ(merge(burst, known_motion(burst), 3).status, 2);
     EXPECT_EQ(merge(burst, known_motion(burst), -1).status, 2);
     EXPECT_EQ(merge(burst, [](In8, int) { return AlignGray(); }).status, 4);
-    const Result throwing = merge(burst, [](In8, int) { return [](Out8, int) -> std::optional<GrayAlignment> { throw std::bad_alloc(); }; });
+    const Result throwing = merge(burst, [](In8, int) {
+        return [](Out8, int) -> std::optional<GrayAlignment> { throw std::bad_alloc(); };
+    });
     EXPECT_EQ(throwing.status, 4);
     EXPECT_TRUE(whole(throwing));
     EXPECT_EQ(QHDRP_HDRPLUS_Uninit(nullptr), 4);

@@ -15,7 +15,8 @@ TEST(BayerPlanes, EachSiteHasItsPlaneAndComesBackToItsPlace) {
         for (int site = 0; site < 4; ++site) {
             const Out16 plane = plane_of(Out16(planes), site);
             EXPECT_EQ(plane(0, 0), 100 * row_of(site) + column_of(site)) << size;
-            EXPECT_EQ(plane(plane.rows - 1, plane.cols - 1), raw(2 * plane.rows - 2 + row_of(site), 2 * plane.cols - 2 + column_of(site)));
+            EXPECT_EQ(plane(plane.rows - 1, plane.cols - 1),
+                      raw(2 * plane.rows - 2 + row_of(site), 2 * plane.cols - 2 + column_of(site)));
         }
         join_bayer(planes, back);
         const cv::Rect cells(0, 0, size.width & ~1, size.height & ~1);

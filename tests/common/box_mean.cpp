@@ -14,7 +14,8 @@ int mean_in_place(cv::Mat1b& plane, int k) {
 }
 
 TEST(BoxMean, AgreesWithThePlainSumAlsoInPlace) {
-    const struct { cv::Size size; int k, window; } cases[] = {{{4, 4}, 3, 3}, {{37, 9}, 3, 3}, {{64, 31}, 7, 7}, {{8, 12}, 9, 7}, {{9, 5}, 25, 9}};
+    const struct { cv::Size size; int k, window; } cases[] = {
+        {{4, 4}, 3, 3}, {{37, 9}, 3, 3}, {{64, 31}, 7, 7}, {{8, 12}, 9, 7}, {{9, 5}, 25, 9}};
     for (const auto& c : cases) {
         cv::Mat1b plane(c.size);
         cv::randu(plane, 0, 256);
@@ -23,7 +24,8 @@ TEST(BoxMean, AgreesWithThePlainSumAlsoInPlace) {
         EXPECT_EQ(mean_in_place(plane, c.k), 0);
         const double reciprocal = std::floor(8388608.0 / (c.window * c.window));
         for (int y = 0; y < plane.rows; ++y)
-            for (int x = 0; x < plane.cols; ++x) ASSERT_EQ(plane(y, x), int(sums(y, x) * reciprocal / 8388608)) << c.size << ' ' << c.k;
+            for (int x = 0; x < plane.cols; ++x)
+                ASSERT_EQ(plane(y, x), int(sums(y, x) * reciprocal / 8388608)) << c.size << ' ' << c.k;
     }
 }
 

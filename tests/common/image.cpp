@@ -52,7 +52,8 @@ TEST(Image, RefusesWhatItCannotMake) {
     const int held = host::blocks_held();
     for (const auto& c : cases) {
         KVIMOFFSCREEN* image;
-        EXPECT_EQ(kvim_offscreen_alloc(&image, c.width, c.height, c.format, nullptr), c.status) << c.format << ' ' << c.width;
+        EXPECT_EQ(kvim_offscreen_alloc(&image, c.width, c.height, c.format, nullptr), c.status)
+            << c.format << ' ' << c.width;
         EXPECT_FALSE(image);
     }
     EXPECT_EQ(host::blocks_held(), held);
@@ -88,10 +89,12 @@ TEST(Image, CopiesRectangles) {
         EXPECT_EQ(kvim_offscreen_alloc(&image, width, height, format, nullptr), ok);
         for (int p = 0, value = 0; p < 3 && image->pu8Plane[p]; ++p)
             for (int y = 0; y < (p ? height / 2 : height); ++y)
-                for (int x = 0; x < image->i32Pitch[p]; ++x) image->pu8Plane[p][y * image->i32Pitch[p] + x] = uint8_t(value++ * 7);
+                for (int x = 0; x < image->i32Pitch[p]; ++x)
+                    image->pu8Plane[p][y * image->i32Pitch[p] + x] = uint8_t(value++ * 7);
         return image;
     };
-    KVIMOFFSCREEN *from = filled(1537, 32, 16), *to = filled(1537, 16, 8), *gray = filled(1793, 16, 8), *colour = filled(513, 16, 8);
+    KVIMOFFSCREEN *from = filled(1537, 32, 16), *to = filled(1537, 16, 8), *gray = filled(1793, 16, 8),
+                  *colour = filled(513, 16, 8);
     const __tag_rect right = {16, 4, 32, 8}, left = {0, 0, 16, 4}, outside = {8, 0, 24, 4};
     EXPECT_EQ(kvim_offscreen_copy_rect(to, &left, from, &right), ok);
     for (int y = 0; y < 4; ++y)

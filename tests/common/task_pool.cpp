@@ -84,7 +84,7 @@ TEST(TaskPool, DropsQueuedTasksWhenItEnds) {
     TaskPool_Submit(pool, hold, &gate);
     for (int i = 0; i < 10; ++i) TaskPool_Submit(pool, count, &done);
     gate.reached.wait(false);
-    // Two threads end it. One of them waits for the worker; the other hears that the end is under way, and opens the gate.
+    // Two threads end it. One waits for the worker; the other hears that the end is under way, and opens the gate.
     const auto end = [&] {
         const int status = TaskPool_Destroy(pool);
         if (status == -3) gate.open();

@@ -6,14 +6,16 @@
 
 namespace {
 struct Squares {
-    template <int tile> static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
+    template <int tile>
+    static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
         return squared_difference<tile>(a, a_pitch, b, b_pitch);
     }
     static int cells_given(int tile) { return tile / 8 - 1; }
     static constexpr bool rows_adjoin = true;
 };
 struct Absolutes : Squares {
-    template <int tile> static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
+    template <int tile>
+    static uint32_t distance(const int16_t* a, ptrdiff_t a_pitch, const int16_t* b, ptrdiff_t b_pitch) {
         return absolute_difference<tile>(a, a_pitch, b, b_pitch);
     }
     static int cells_given(int tile) { return tile / 8; }
@@ -65,7 +67,8 @@ TEST(BlockDistance, ReachesTheTopOfItsRange) {
 }
 
 TEST(TileMatcher, LevelsHalveUntilTheShortSideIsBelow512) {
-    const struct { cv::Size size; int tile; std::vector<std::array<int, 4>> levels; } cases[] = {   // rows, radius, tile, tiles_y
+    // Of each level: rows, radius, tile, tiles_y.
+    const struct { cv::Size size; int tile; std::vector<std::array<int, 4>> levels; } cases[] = {
         {{1992, 1496}, 16, {{1496, 3, 16, 93}, {748, 3, 16, 46}, {374, 10, 8, 46}}},
         {{1992, 1496}, 32, {{1496, 3, 32, 46}, {748, 3, 16, 46}, {374, 10, 8, 46}}},
         {{1992, 1496}, 64, {{1496, 3, 64, 23}, {748, 3, 32, 23}, {374, 10, 16, 23}}},
@@ -77,7 +80,8 @@ TEST(TileMatcher, LevelsHalveUntilTheShortSideIsBelow512) {
         const std::vector<MatchLevel> levels = match_levels(c.size, c.tile);
         ASSERT_EQ(levels.size(), c.levels.size());
         for (size_t i = 0; i < levels.size(); ++i)
-            EXPECT_EQ((std::array{levels[i].rows, levels[i].radius, levels[i].tile, levels[i].tiles_y}), c.levels[i]) << c.size << c.tile;
+            EXPECT_EQ((std::array{levels[i].rows, levels[i].radius, levels[i].tile, levels[i].tiles_y}), c.levels[i])
+                << c.size << c.tile;
     }
 }
 

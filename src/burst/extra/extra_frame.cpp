@@ -125,7 +125,7 @@ PlaneBuffer<int8_t> enlarged(MemMgrHandle memory, Differences small, const KVIMO
     PlaneBuffer<int8_t> differences(memory, {own.cols, own.rows});
     const KVIMOFFSCREEN from = gray_image(small);
     KVIMOFFSCREEN to = gray_image(differences);
-    QHDRP_UpscaleGrayImage(0, &from, &to, nullptr, working_shift - own.across);
+    QHDRP_UpscaleGrayImage( &from, &to, nullptr, working_shift - own.across);
     if (channel == 0) {
         smooth_positive(memory, base, luma_radius, differences);
         return differences;

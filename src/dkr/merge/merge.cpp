@@ -12,7 +12,8 @@ int chooseMFModule(int faces, int camera_mode_number, float total_gain, float is
 }
 
 float refine_digital_gain(_tag_RAWImage& frame) {
-    const float most = camera_mode(GlobalCameraMode).merge_gain, gain = frame.sensorGain * frame.ispGain, isp_gain = frame.ispGain;
+    const float most = camera_mode(GlobalCameraMode).merge_gain;
+    const float isp_gain = frame.ispGain, gain = frame.sensorGain * isp_gain;
     if (!(gain > most)) return 1;
     frame.ispGain = isp_gain * (most / gain);
     const float missing = isp_gain / frame.ispGain;
@@ -22,8 +23,8 @@ float refine_digital_gain(_tag_RAWImage& frame) {
     return missing;
 }
 
-int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,
-                 KVIMOFFSCREEN& output, int module) {
+int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup,
+                 const effect_param& effect, KVIMOFFSCREEN& output, int module) {
     const auto run = [](const char* name, auto&& merge) {
         log_at(2, "%s begin", name);
         const int status = merge();

@@ -19,8 +19,8 @@ int chooseMFModule(int faces, int camera_mode, float total_gain, float isp_gain)
 // multiplied by.
 float refine_digital_gain(_tag_RAWImage& frame);
 
-int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,
-                 KVIMOFFSCREEN& output, int module);
+int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup,
+                 const effect_param& effect, KVIMOFFSCREEN& output, int module);
 
 // Narrows the crop to what modules 1 and 3 report as valid, less a border.
 void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid);

@@ -9,7 +9,8 @@
 
 namespace {
 QHDRP_Params params_of(const _tag_RAWImage& frame) {
-    QHDRP_Params params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1}, .sensorGain = frame.sensorGain, .ispGain = frame.ispGain};
+    QHDRP_Params params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1},
+                           .sensorGain = frame.sensorGain, .ispGain = frame.ispGain};
     std::ranges::fill(params.blackLevel, frame.blackLevel[0]);
     const float gains[] = {frame.awbGain[0], 1, frame.awbGain[2]};
     awb_gains_to_bayer(gains, params.wbGain, _tag_NOR_BAYER_PATITEMN(frame.bayer));
@@ -27,8 +28,8 @@ AlignGray align_gray_to(In8 reference, int frames) {
     };
 }
 
-int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup, const effect_param& effect,
-              KVIMOFFSCREEN& output) {
+int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup,
+              const effect_param& effect, KVIMOFFSCREEN& output) {
     PerfTimer timer("mfdenoise");
     _tag_RAWImage& first = MFArray[0];
     std::vector<KVIMOFFSCREEN> frames(MFArray.size());

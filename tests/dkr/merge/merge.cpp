@@ -6,7 +6,8 @@
 
 TEST(Merge, ModuleByCameraModeFacesAndGain) {
     struct { int mode, faces; float total_gain, isp_gain; int module; } cases[] = {
-        {515, 0, 16, 9, 1}, {8208, 0, 16, 9, 1}, {2324, 0, 16, 1, 0}, {2324, 1, 900, 9, 1}, {1391, 1, 255, 9, 1}, {1391, 1, 256, 1, 0},
+        {515, 0, 16, 9, 1}, {8208, 0, 16, 9, 1}, {2324, 0, 16, 1, 0}, {2324, 1, 900, 9, 1},
+        {1391, 1, 255, 9, 1}, {1391, 1, 256, 1, 0},
         {1428, 1, 900, 1.4f, 1}, {1428, 1, 16, 1.5f, 0}, {1, 0, 16, 1, 0}};
     for (const auto& [mode, faces, total_gain, isp_gain, module] : cases)
         EXPECT_EQ(chooseMFModule(faces, mode, total_gain, isp_gain), module) << mode;

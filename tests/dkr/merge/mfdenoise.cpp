@@ -44,8 +44,8 @@ Merged merge(NightBurst burst) {
         apply_lsc_digitalgain(raw, shading);
         return copy;
     };
-    Merged merged = {.status = 0, .frame = burst.frames[0], .as_it_was = burst.frames[0].clone(), .clean = alone(burst.clean[0]),
-                     .alone = alone(burst.frames[0]), .crop = {}};
+    Merged merged = {.status = 0, .frame = burst.frames[0], .as_it_was = burst.frames[0].clone(),
+                     .clean = alone(burst.clean[0]), .alone = alone(burst.frames[0]), .crop = {}};
     merged.status = mfdenoise(MFArray, shading, setup, effect, output);
     merged.crop = setup.croprect;
     return merged;
@@ -72,7 +72,8 @@ TEST(MfDenoise, FindsHowFramesLie) {
         const VrlInputImages images = burst.images();
         HDRPHandle* handle = nullptr;
         ASSERT_EQ(QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle), 0);
-        QHDRP_SetParams(handle, {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f}, .sensorGain = 16, .ispGain = isp_gain});
+        QHDRP_SetParams(handle, {.blackLevel = {1024, 1024, 1024, 1024}, .wbGain = {1.9f, 1, 1, 1.6f},
+                                 .sensorGain = 16, .ispGain = isp_gain});
         EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {images.images, 8}, {}, align_gray_to), 0);
         EXPECT_EQ(handle->transform[5], QHDRP_Transform::eye());
         for (const size_t i : {1, 2, 3, 4, 6, 7})
@@ -107,7 +108,8 @@ TEST(MfDenoise, TheTrackerAlignsYuvFramesToo) {
 }
 
 TEST(MfDenoise, CleansAHandHeldBurst) {
-    for (const auto& [isp_gain, gained] : {std::pair(1.0f, 7), std::pair(0.25f, 4)}) {   // bright frames have less noise to lose
+    // Bright frames have less noise to lose.
+    for (const auto& [isp_gain, gained] : {std::pair(1.0f, 7), std::pair(0.25f, 4)}) {
         const Merged merged = merge(shoot({.ev = std::vector<float>(8), .isp_gain = isp_gain}));
         EXPECT_EQ(merged.status, 0);
         EXPECT_GT(merged.gained(), gained) << isp_gain;
@@ -129,7 +131,8 @@ TEST(MfDenoise, EveryAllocationMayFail) {
         const Merged merged = merge(burst);
         EXPECT_EQ(host::blocks_held(), held) << n;
         if (merged.status == ok) EXPECT_GT(merged.gained(), 2) << n;
-        else EXPECT_TRUE(merged.status == no_memory && cv::norm(merged.frame, merged.as_it_was, cv::NORM_INF) == 0) << n;
+        else
+            EXPECT_TRUE(merged.status == no_memory && cv::norm(merged.frame, merged.as_it_was, cv::NORM_INF) == 0) << n;
     }
     host::fail_allocation(0);
 }

@@ -41,7 +41,8 @@ TEST(RunBrivex, TheMiddleExposureIsFusedInPlace) {
     merge.MFArray[0].ispGain = 1;
     EXPECT_EQ(brivex_fuse_frames(merge.MFArray, true, merge.setup), ok);
     const cv::Rect& place = merge.burst.scene.texture;
-    EXPECT_GT(psnr(merge.burst.frames[0], merge.burst.clean[0], place, 14), psnr(merge.taken, merge.burst.clean[0], place, 14) + 1.5);
+    EXPECT_GT(psnr(merge.burst.frames[0], merge.burst.clean[0], place, 14),
+              psnr(merge.taken, merge.burst.clean[0], place, 14) + 1.5);
     EXPECT_GT(merge.setup.croprect.left, 4);
 }
 
