@@ -2,7 +2,8 @@
 //
 //     QHDRP_ToneMapLuma(tones, fused, &run);
 //
-// The luminance has 12 bits, and may lie beyond them on either side; tones are 0 … 1023.
+// The luminance has 12 bits, and may lie beyond them on either side; tones are 0 … 1023. The black point follows the
+// one lowest value, so a little noise at a dark edge can move all shadows by some percent.
 #pragma once
 #include "burst/burst.h"
 

@@ -62,6 +62,14 @@ TEST(ToneBranch, EveryDepthAndPatternComesOutAlike) {
     }
 }
 
+TEST(ToneBranch, TheDepthOfEqualSamplesChangesOnlyTheRounding) {
+    Toned narrow({.size = {256, 192}, .depth = 10}), wide({.size = {256, 192}});
+    wide.burst.frames[0] = narrow.burst.frames[0] * 16;
+    cv::Mat1w rounded = wide();
+    for (uint16_t& sample : rounded) sample = uint16_t(std::min((sample + 8) / 16, 1023));
+    EXPECT_TRUE(same(narrow(), rounded));
+}
+
 TEST(ToneBranch, TheIspGainChoosesTheBrightExposure) {
     const auto toned = [](float isp_gain) {   // staged mode doesn't apply the gain, so nothing else changes
         Merge merge = {.threadMode = QHDRP_staged, .switches = {.tone_mapping = true}};
