@@ -38,6 +38,5 @@ TEST(BrivexLog, TellsItsValuesOrItsTimesOnRequest) {
 }
 
 TEST(BrivexLog, ABrokenInvariantEndsTheProcessWithItsLine) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_DEATH(qm_brivex_run(nullptr), "Error Assertion failed .-215.: .QM_Assert failed: md. in , file , line -1");
 }
