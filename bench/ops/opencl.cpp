@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "opencl_bench.h"
-#include "ops/convolution/convolution.h"
+#include "ops/convolution/conv3d.h"
 
 using namespace ops;
 
@@ -24,6 +24,13 @@ double peak_rate() {
     return double(items * rounds * 8 * 4) / time;
 }
 
+// Returns the rate. Winograd counts the multiply-adds that it stands for.
+double report(const char* name, double multiply_adds, double time, double other, const char* other_name) {
+    const double own = multiply_adds / time;
+    std::printf("%-44s %9.2f ms = %5.0f %% of the rate of %s\n", name, time, 100 * own / other, other_name);
+    return own;
+}
+
 // Of a net of one layer, with its pass for the border.
 template <class Options>
 double rate(const char* name, DataType type, const Options& o, double other, const char* other_name) {
@@ -35,9 +42,17 @@ double rate(const char* name, DataType type, const Options& o, double other, con
     else y = conv(b, y, o, weights);
     b.output(y);
     const Shape places = spreads ? shape : b.shape(y);
-    const double time = forward_time(b, shape), own = double(weights.size()) * places.h * places.w / time;
-    std::printf("%-44s %9.2f ms = %5.0f %% of the rate of %s\n", name, time, 100 * own / other, other_name);
-    return own;
+    return report(name, double(weights.size()) * places.h * places.w, forward_time(b, shape), other, other_name);
+}
+
+// As many samples as the planes have, in eight slices.
+void volume_rate(const char* name, DataType type, bool by_tiles, double other, const char* other_name) {
+    constexpr Shape volume = {1, shape.c, shape.h / 2, shape.w / 4, 8};
+    const std::vector<float> weights(size_t(shape.c * shape.c * 27), 0.01f);
+    NetBuilder b(type);
+    const Conv3dOptions o = {.kernel = 3, .pad_begin = 1, .pad_end = 1, .winograd_on_opencl = by_tiles};
+    b.output(conv3d(b, b.input(volume), o, weights));
+    report(name, double(weights.size()) * shape.h * shape.w, forward_time(b, volume), other, other_name);
 }
 }
 
@@ -54,4 +69,10 @@ int main() {
     rate("1 x 1 in half", f16, ConvOptions{}, half, "3 x 3 in half");
     rate("3 x 3 of stride 2 in half", f16, halving, half, "3 x 3 in half");
     rate("deconvolution 3 x 3 of stride 2 in half", f16, doubling, half, "3 x 3 in half");
+    const ConvOptions tiles = {.kernel = 3, .pad = 1, .winograd_on_opencl = true};
+    rate("3 x 3 by Winograd", f32, tiles, single, "3 x 3");
+    rate("3 x 3 by Winograd in half", f16, tiles, half, "3 x 3 in half");
+    volume_rate("3 x 3 x 3", f32, false, single, "3 x 3");
+    volume_rate("3 x 3 x 3 in half", f16, false, half, "3 x 3 in half");
+    volume_rate("3 x 3 x 3 by Winograd", f32, true, single, "3 x 3");
 }

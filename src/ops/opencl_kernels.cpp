@@ -37,6 +37,12 @@ constexpr Source pointwise = {
 constexpr Source depthwise = {
 #include "ops/convolution/depthwise.cl.inc"
 , window_layer};
+constexpr Source dense_weights = {
+#include "ops/convolution/dense_weights.cl.inc"
+};
+constexpr Source winograd = {
+#include "ops/convolution/winograd.cl.inc"
+};
 constexpr Source deconvolution = {
 #include "ops/convolution/deconvolution.cl.inc"
 , window_layer};
@@ -231,6 +237,19 @@ constexpr Row rows[] = {
     {"depthwise_conv_k5x5_s1x1_d1x1_p2x2x2x2", depthwise, grouped, {item(2, 2)}},
     {"depthwise_conv_k5x5_s2x2_d1x1_p1x2x1x2", depthwise, grouped, {item(4, 2)}},
     {"depthwise_full_conv", depthwise, grouped, {item(1)}},
+    {"conv3d_k1x1x1_s2x2x2_d1x1x1", pointwise, grouped, {item(4, 1, 4)}},
+    {"conv3d_k3x3x3_s1x1x1_d1x1x1", convolution, grouped, {item(2, 2)}},
+    {"conv3d_k3x3x3_s1x1x1_d2x2x2", convolution, grouped, {item(4)}},
+    {"conv3d_k3x3x3_s2x2x2_d1x1x1", convolution, grouped, {item(1, 2)}},
+    {"nchw_to_oihw", dense_weights, "", {item(1)}},
+    {"winograd_4x4_3x3_step0", winograd, "STEP=0", {item(4)}},
+    {"winograd_4x4_3x3_step1", winograd, "STEP=1", {item(4, 4, 4)}},
+    {"winograd_4x4_3x3_step2", winograd, "STEP=2", {item(4)}},
+    {"winograd_4x4_3x3_step3", winograd, "STEP=3", {item(4, 4, 4)}},
+    {"winograd3d_4x4_3x3_step0", winograd, "STEP=0 VOLUME", {item(4)}},
+    {"winograd3d_4x4_3x3_step1", winograd, "STEP=1 VOLUME", {item(4, 4, 4)}},
+    {"winograd3d_4x4_3x3_step2", winograd, "STEP=2 VOLUME", {item(4)}},
+    {"winograd3d_4x4_3x3_step3", winograd, "STEP=3 VOLUME", {item(4, 4, 4)}},
     {"deconv_k2x2_s2x2_d1x1", deconvolution, whole, {item(8, 2, 2)}},
     {"deconv_k3x3_s2x2_d1x1", deconvolution, whole, {item(8, 2, 2)}},
     {"deconv_k3x3_s2x2_d1x1_p1x1", deconvolution, whole, {item(8, 2, 2)}},

@@ -132,6 +132,7 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         if (!std::ranges::all_of(net.b.operators(), [&](const Operator* op) { return back_end.has_kernel(*op, row.type); }))
             continue;
         if (net.leans_on_fusing && back_end.id == Backend::vulkan) net.tolerance = 1;
+        if (back_end.id == Backend::opencl) net.tolerance = net.tolerance_on_opencl.value_or(net.tolerance);
         int wanted = tarn_ok;
         for (const Case::Refusal& refusal : c.refusals)
             if (refusal.backend == back_end.id && (refusal.type == row.type || row.extends(c)))

@@ -6,6 +6,7 @@
 #include "common/check.h"
 #include "ops/convolution/conv3d_cpu.h"
 #include "ops/convolution/conv3d_finish.h"
+#include "ops/frame/opencl/record.h"
 #include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
@@ -34,8 +35,8 @@ int shape(Conv3dLayer& l, const Dims& in, TarnTensor& out) {
 }
 
 const TarnOpTypeDescriptor op_desc_conv3d = op_type<Conv3dLayer, 0x1ba>(57, one_to_one<shape>);
-const Operator op_conv3d = {"Conv3D", &op_desc_conv3d, {.volume = &cpu_kernel_conv3d}, {},
-                            {&vk_kernel_conv3d, &vk_kernel_conv3d}};
+const Operator op_conv3d = {"Conv3D", &op_desc_conv3d, {.volume = &cpu_kernel_conv3d},
+                            {&cl_kernel_conv3d, &cl_kernel_conv3d_winograd}, {&vk_kernel_conv3d, &vk_kernel_conv3d}};
 
 Tensor conv3d(NetBuilder& b, Tensor x, const Conv3dOptions& o, Floats weights, Floats bias) {
     const Extent3d k = o.kernel;
@@ -49,6 +50,7 @@ Tensor conv3d(NetBuilder& b, Tensor x, const Conv3dOptions& o, Floats weights, F
     const Constant kernels = {Role::weights, weights, {outputs, inputs, k.h, k.w, k.d}};
     LayerDescription layer = {{x}, weighted_constants(b.record(x).type, kernels, bias, o.act, o.slopes)};
     layer.format.layout = TarnLayout::ncdhw;
+    if (o.winograd_on_opencl) layer.kernel = &cl_kernel_conv3d_winograd;
     layer.finish = [o](Finishing& f) { conv3d_finish(f, o); };
     return b.add<Conv3dLayer>(op_conv3d, std::move(layer), [&](Conv3dLayer& l) {
         l.pad_type = uint32_t(o.pad_mode), l.pad_value = o.border_value, l.pad_mode = uint32_t(o.border);

@@ -28,6 +28,7 @@ struct Conv3dOptions {
     int groups = 1;
     Act act = Act::none;
     Floats slopes = {};                        // of Act::prelu, one for each output channel
+    bool winograd_on_opencl = false;           // for slices of 3 × 3, without strides, dilations or groups
 
     // Only the CPU heeds it. Left alone, it takes blocks, and transforms floats from 16 channels on.
     std::optional<Conv3dLayout> layout = {};   // one that can't serve the layer is a bad argument

@@ -30,5 +30,6 @@ struct Conv3dLayer {
 static_assert(sizeof(Conv3dLayer) == 192 && offsetof(Conv3dLayer, int8_shift) == 143 &&
               offsetof(Conv3dLayer, activation) == 156);
 
+extern const struct ClRecord cl_kernel_conv3d, cl_kernel_conv3d_winograd;
 extern const struct VulkanKernel vk_kernel_conv3d;
 }

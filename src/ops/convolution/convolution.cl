@@ -7,9 +7,9 @@
 
 CONVOLUTION_KERNEL {
     const Place at = FIRST_OUTPUT;
-    source += first_input(at.n, at.c, s);
+    source += first_input(at.n, at.c, s) + at.z * STRIDE_D * s.source_plane;
     float4 sums[ITEM_C][ITEM_H] = {{0}};
-    for (int i = 0; i < inputs_of_group(s); ++i, source += s.source_plane, weights += TAPS) {
+    for (int i = 0; i < inputs_of_group(s) * KERNEL_D; source += to_next_plane(i++, s), weights += TAPS) {
         float taps[ITEM_C][TAPS];
         UNROLLED for (int k = 0; k < ITEM_C; ++k)
             load_run(taps[k], weights + channel(at, k, s) * s.weights_plane, TAPS);
@@ -44,9 +44,9 @@ CONVOLUTION_KERNEL {
 
 CONVOLUTION_KERNEL {
     const Place at = FIRST_OUTPUT;
-    source += first_input(at.n, at.c, s) + at.x * STRIDE_W;
+    source += first_input(at.n, at.c, s) + at.z * STRIDE_D * s.source_plane + at.x * STRIDE_W;
     float4 fours[ITEM_C][ITEM_H] = {{0}}, rests[ITEM_C][ITEM_H] = {{0}};
-    for (int i = 0; i < inputs_of_group(s); ++i, source += s.source_plane, weights += TAPS) {
+    for (int i = 0; i < inputs_of_group(s) * KERNEL_D; source += to_next_plane(i++, s), weights += TAPS) {
 #if KERNEL_W < 4
         UNROLLED
 #endif

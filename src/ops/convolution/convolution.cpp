@@ -31,7 +31,8 @@ const Operator op_convolution = {
     "Convolution", &op_desc_convolution,
     {.real = &cpu_kernel_convolution_direct, .quantised = &cpu_kernel_convolution_direct,
      .packed = &cpu_kernel_convolution_packed, .takes_packed = takes_packed_record},
-    {&cl_kernel_convolution}, {&vk_kernel_convolution, &vk_kernel_convolution_quant}};
+    {&cl_kernel_convolution, &cl_kernel_convolution_winograd, &cl_kernel_convolution_oihw},
+    {&vk_kernel_convolution, &vk_kernel_convolution_quant}};
 
 static void describe(ConvolutionLayer& l, const ConvOptions& o, int outputs, bool has_bias) {
     describe_window(l, o, outputs, has_bias);
@@ -43,6 +44,7 @@ Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& o, Floats weights, Float
     const Constant kernels = window_weights(weights, b.shape(x), o);
     LayerDescription layer = {{x}, window_constants(b.record(x).type, kernels, bias, o)};
     layer.finish = conv_finish(o, weights, bias);
+    if (o.winograd_on_opencl) layer.kernel = &cl_kernel_convolution_winograd;
     return b.add<ConvolutionLayer>(op_convolution, std::move(layer),
                                    [&](ConvolutionLayer& l) { describe(l, o, kernels.shape.n, !bias.empty()); });
 }
@@ -51,6 +53,7 @@ Tensor conv(NetBuilder& b, Tensor x, const ConvOptions& o, Tensor weights, Float
     const int outputs = b.shape(weights).n / std::max(1, b.shape(x).c / std::max(1, o.groups));
     LayerDescription layer = {{x, weights}, window_constants(b.record(x).type, {Role::weights, {}, {}}, bias, o)};
     layer.finish = conv_finish(o, {}, bias);
+    layer.kernel = &cl_kernel_convolution_oihw;
     return b.add<ConvolutionLayer>(op_convolution, std::move(layer),
                                    [&](ConvolutionLayer& l) { describe(l, o, outputs, !bias.empty()); });
 }

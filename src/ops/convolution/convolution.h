@@ -15,6 +15,7 @@ struct ConvOptions {
     int groups = 1;
     Act act = Act::none;
     Floats slopes = {};                        // of Act::prelu, one for each output channel
+    bool winograd_on_opencl = false;           // for a window of 3 × 3 without strides, dilations or groups
 
     // Only the CPU heeds these. Left alone, it packs what it can, and transforms real weights from 16 channels on.
     std::optional<TarnLayout> layout = {};     // of the weights; one that can't serve the layer is a bad argument

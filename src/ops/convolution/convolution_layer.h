@@ -31,6 +31,6 @@ static_assert(sizeof(ConvolutionLayer) == 172 && offsetof(ConvolutionLayer, kern
 static_assert(offsetof(ConvolutionLayer, out_multiplier) == 116 && offsetof(ConvolutionLayer, out_shift) == 123 &&
               offsetof(ConvolutionLayer, activation) == 136);
 
-extern const struct ClRecord cl_kernel_convolution;
+extern const struct ClRecord cl_kernel_convolution, cl_kernel_convolution_winograd, cl_kernel_convolution_oihw;
 extern const struct VulkanKernel vk_kernel_convolution, vk_kernel_convolution_quant;
 }

@@ -1,9 +1,7 @@
 // Convolution on OpenCL: a kernel for each window, behind a pass that adds the border. Depthwise ones need none.
-#include <algorithm>
+#include "ops/convolution/convolution_opencl.h"
 
 #include "engine/opencl/programs.h"
-#include "ops/convolution/convolution_layer.h"
-#include "ops/convolution/layer_opencl.h"
 #include "ops/frame/window.h"
 
 namespace ops {
@@ -23,9 +21,6 @@ struct ClConvolutionState {
 static_assert(sizeof(ClConvolutionState) == 404 && offsetof(ClConvolutionState, activation) == 268);
 
 constexpr const char* whole_plane = "depthwise_full_conv";
-
-Pads pads_of(const ConvolutionLayer& p) { return {p.pad_top, p.pad_left, p.pad_bottom, p.pad_right}; }
-bool has_pads(const ConvolutionLayer& p) { return p.pad_top || p.pad_left || p.pad_bottom || p.pad_right; }
 
 std::string depthwise_name(const ConvolutionLayer& p) {
     return window_name("depthwise_conv", p) +
@@ -82,21 +77,10 @@ void passes(ClLayer& l) {
     const ClTensor source = padded_input(l, state.padding, p.border_mode, p.pad_value, pads_of(p));
 
     const bool is_whole = l.chose(state.kernel, whole_plane, state.depthwise != 1 && covers_plane(l));
-    const bool pads_itself = !is_whole && p.group >= 2 && state.depthwise;
-    const std::string name = is_whole      ? whole_plane
-                             : pads_itself ? depthwise_name(p)
-                                           : window_name(p.group >= 2 ? "group_conv" : "conv", p);
-    if (const ClPass pass = l.pass(state.kernel, name)) {
+    if (const ClPass pass = l.pass(state.kernel, is_whole ? whole_plane : convolution_kernel(p, state.depthwise))) {
         const ClTensor out = l.out();
-        if (pads_itself) {
-            require(!state.padding.enabled && is_depthwise(l.net, l.offset), tarn_bad_argument);
-        } else {
-            // The shape rule lets a stride hide that the window is larger than its source.
-            const WindowAxis down = {source.h, p.kernel_h, p.stride_h, p.dilation_h},
-                             across = {source.w, p.kernel_w, p.stride_w, p.dilation_w};
-            require(state.padding.enabled || !has_pads(p), tarn_bad_argument);
-            require(down.reach() <= source.h && across.reach() <= source.w, tarn_bad_argument);
-        }
+        check_window(l, source, {.by_kernel = !is_whole && pads_itself(p, state.depthwise),
+                                 .by_pass = state.padding.enabled != 0});
         const ClTensor weights = is_whole ? laid_out_weights(l, source) : checked_weights(l, p, source, out);
         bind_window(l, pass, source, out, weights, p.group, state.activation);
     }
@@ -105,18 +89,37 @@ void passes(ClLayer& l) {
 }
 
 void describe(Finishing& f) {
-    const ConvolutionLayer& p = f.parameters<ConvolutionLayer>();
     ClConvolutionState& state = f.state<ClConvolutionState>();
-    state.activation = store_window_constants(f, p);
-    const bool pads_with_zeros = p.border_mode == BorderMode::constant && p.pad_value == 0;
-    TarnClSource kernel;
-    state.depthwise = p.group >= 2 && is_depthwise(f.net, f.layer) && pads_with_zeros &&
-                      tarn_cl_source(depthwise_name(p).c_str(), &kernel);
-    // Pads that the layer works out may come with a smaller input.
-    const bool may_get_pads = PadMode(p.pad_type) == PadMode::same && p.kernel_h * p.kernel_w > 1;
-    state.padding.enabled = !state.depthwise && (has_pads(p) || may_get_pads);
+    state.activation = store_window_constants(f, f.parameters<ConvolutionLayer>());
+    const Bordering bordering = choose_bordering(f);
+    state.depthwise = bordering.by_kernel, state.padding.enabled = bordering.by_pass;
 }
 }
 
 const ClRecord cl_kernel_convolution = cl_record<ClConvolutionState, 123>(passes, describe);
+
+std::string convolution_kernel(const ConvolutionLayer& p, uint32_t depthwise) {
+    return pads_itself(p, depthwise) ? depthwise_name(p) : window_name(p.group >= 2 ? "group_conv" : "conv", p);
+}
+
+Bordering choose_bordering(const Finishing& f) {
+    const ConvolutionLayer& p = f.parameters<ConvolutionLayer>();
+    const bool pads_with_zeros = p.border_mode == BorderMode::constant && p.pad_value == 0;
+    TarnClSource kernel;
+    const bool by_kernel = p.group >= 2 && is_depthwise(f.net, f.layer) && pads_with_zeros &&
+                           tarn_cl_source(depthwise_name(p).c_str(), &kernel);
+    // Pads that the layer works out may come with a smaller input.
+    const bool may_get_pads = PadMode(p.pad_type) == PadMode::same && p.kernel_h * p.kernel_w > 1;
+    return {by_kernel, !by_kernel && (has_pads(p) || may_get_pads)};
+}
+
+void check_window(const ClLayer& l, const Shape& source, Bordering bordering) {
+    const ConvolutionLayer& p = l.parameters<ConvolutionLayer>();
+    if (bordering.by_kernel) return require(!bordering.by_pass && is_depthwise(l.net, l.offset), tarn_bad_argument);
+    // The shape rule lets a stride hide that the window is larger than its source.
+    const WindowAxis down = {source.h, p.kernel_h, p.stride_h, p.dilation_h},
+                     across = {source.w, p.kernel_w, p.stride_w, p.dilation_w};
+    require(bordering.by_pass || !has_pads(p), tarn_bad_argument);
+    require(down.reach() <= source.h && across.reach() <= source.w, tarn_bad_argument);
+}
 }

@@ -9,18 +9,19 @@ template <class Layer> std::string window_name(const char* kind, const Layer& p)
                        p.dilation_w);
 }
 
-// Holds the channels against the groups, and the weights against both.
+// Holds the channels against the groups, and the weights against both. A volume's window has several slices.
 template <class Layer>
-ClTensor checked_weights(const ClLayer& l, const Layer& p, const Shape& source, const Shape& out) {
+ClTensor checked_weights(const ClLayer& l, const Layer& p, const Shape& source, const Shape& out, int32_t slices = 1) {
     require(p.group > 0 && source.c % p.group == 0 && out.c % p.group == 0, tarn_bad_argument);
-    return l.weights(0, out.c, source.c / p.group, int64_t{p.kernel_h} * p.kernel_w);
+    return l.weights(0, out.c, source.c / p.group, int64_t{p.kernel_h} * p.kernel_w * slices);
 }
 
+// The slopes are the constant behind the bias.
 inline void bind_window(const ClLayer& l, const ClPass& pass, const ClTensor& source, const ClTensor& out,
-                        const ClTensor& weights, int32_t groups, const ClActivation& activation) {
+                        const ClTensor& weights, int32_t groups, const ClActivation& activation, size_t bias_at = 1) {
     require(source.d == 1 && out.d == 1, tarn_unsupported);
     require(source.n == out.n, tarn_bad_argument);
-    const ClTensor bias = l.vector(1, out.c), slopes = l.slopes(2, out.c, activation.code);
+    const ClTensor bias = l.vector(bias_at, out.c), slopes = l.slopes(bias_at + 1, out.c, activation.code);
     const Int16 sizes = {source.w, source.h, source.c, source.pitch, source.plane,
                          out.w, out.h, out.c, out.pitch, out.plane,
                          weights.pitch, weights.plane, bias.plane, slopes.plane, groups, int32_t(activation.code)};

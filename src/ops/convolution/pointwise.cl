@@ -9,7 +9,8 @@ INLINE void add_inputs(float4* sums, global const Stored* source, global const S
         load_run(factors, weights + channel(at, k, s) * s.weights_plane + i, count);
         UNROLLED for (int j = 0; j < count; ++j) {
             float row[SPAN + 3];
-            load_fours(row, source + planes[k] + (i + j) * s.source_plane, at.x * STRIDE_W, s.source_pitch, SPAN);
+            load_fours(row, source + planes[k] + (i + j) * SOURCE_D * s.source_plane, at.x * STRIDE_W, s.source_pitch,
+                       SPAN);
             sums[k] = MAD(every(row, STRIDE_W, 4), (float4)factors[j], sums[k]);
         }
     }
@@ -17,7 +18,7 @@ INLINE void add_inputs(float4* sums, global const Stored* source, global const S
 
 CONVOLUTION_KERNEL {
     const Place at = FIRST_OUTPUT;
-    source += at.y * STRIDE_H * s.source_pitch;
+    source += at.z * STRIDE_D * s.source_plane + at.y * STRIDE_H * s.source_pitch;
     int planes[ITEM_C];
     UNROLLED for (int k = 0; k < ITEM_C; ++k) planes[k] = first_input(at.n, channel(at, k, s), s);
     float4 sums[ITEM_C] = {0};

@@ -57,3 +57,9 @@ Value Net::made(Tensor y, Plain&& values, std::optional<Range> range) {
     }
     return {std::move(values), y};
 }
+
+void Net::allow_for_terms(size_t terms, bool winograd_on_opencl) {
+    if (type != DataType::f16) return;
+    tolerance = std::sqrt(float(terms));
+    tolerance_on_opencl = winograd_on_opencl ? 5 : 1;
+}

@@ -43,11 +43,14 @@ public:
         tolerance = 0;
         return {Plain(b.shape(y)).fill(value), y};
     }
+    // Halves may be rounded after each of so many terms. OpenCL sums floats, but rounds Winograd's weights to halves.
+    void allow_for_terms(size_t terms, bool winograd_on_opencl = false);
     void also_check(const Value& result) { results.push_back(result); }      // beside the one that the case returns
 
     const DataType type;
     NetBuilder b;
     float tolerance = 1;              // times that of the back end and type
+    std::optional<float> tolerance_on_opencl;         // in its place
     bool leans_on_fusing = false;     // exact only where a product and a sum round once, which Vulkan doesn't promise
     std::vector<Value> inputs, results;
 

@@ -4,8 +4,11 @@
 #include "../test_net.h"
 #include "common/check.h"
 #include "ops/camera/camera.h"
+#include "ops/convolution/conv3d.h"
 #include "ops/elements/elements.h"
+#include "ops/matrix/matrix.h"
 #include "ops/movement/movement.h"
+#include "ops/normalisation/normalisation.h"
 #include "ops/operators.h"
 #include "pool.h"
 #include "support/opencl.h"
@@ -26,6 +29,8 @@ struct Refusal {
 Tensor swapped(NetBuilder& b, Tensor x) { return transpose(b, x, {0, 1, 3, 2}); }
 Tensor sampled(NetBuilder& b, Tensor x) { return grid_sample(b, x, b.input({2, 3, 3, 2})); }
 Tensor bordered(NetBuilder& b, Tensor x) { return pad(b, x, {.pad = 1}); }
+Tensor squared(NetBuilder& b, Tensor x) { return matmul(b, x, x); }
+Floats some(size_t count) { return Floats(many).first(count); }
 
 const Refusal refusals[] = {
     // elements/
@@ -71,6 +76,46 @@ const Refusal refusals[] = {
     {"a grid for fewer items", bad, [](auto& b, auto x) { return grid_sample(b, x, b.input({1, 3, 3, 2})); }},
     {"a guide of another size", bad,
      [](auto& b, auto x) { return bilateral_slice(b, b.input({2, 8, 2, 2}), b.input({2, 1, 3, 3}), x, 2, false); }},
+    {"a cost volume of two sizes", bad, [](auto& b, auto x) { return cost_volume(b, x, b.input({2, 4, 6, 7}), 2); }},
+    // normalisation/
+    {"a mean over H alone", bad, [](auto& b, auto x) { return reduce(b, x, Reduce::mean, {dim_h}); }},
+    {"a mean of planes that keeps D", bad, [](auto& b, auto x) { return reduce(b, x, Reduce::mean, {dim_h, dim_w}); },
+     nullptr, {1, 4, 5, 6, 3}},
+    {"the smallest of planes", bad, [](auto& b, auto x) { return reduce(b, x, Reduce::smallest, {dim_h, dim_w}); }},
+    {"the largest of rows", bad, [](auto& b, auto x) { return reduce(b, x, Reduce::largest, {dim_w}); }},
+    {"softmax of the items", bad, [](auto& b, auto x) { return softmax(b, x, dim_n); }},
+    {"top k of the channels", bad, [](auto& b, auto x) { return top_k(b, x, 2, dim_c)[0]; }},
+    {"more of the largest than there are", bad, [](auto& b, auto x) { return top_k(b, x, 7)[0]; }},
+    {"indices that no half holds", bad, [](auto& b, auto x) { return argmin(b, x, dim_c, DataType::f16); }, nullptr,
+     {1, 2050}},
+    {"groups that don't divide", bad, [](auto& b, auto x) { return group_norm(b, x, 3); }},
+    {"no groups", bad, [](auto& b, auto x) { return group_norm(b, x, 0); }},
+    {"a factor of another shape", bad, [](auto& b, auto x) { return instance_norm_mad(b, x, b.input({2, 4}), x); }},
+    {"another variant of that norm", bad, [](auto& b, auto x) { return instance_norm_mad(b, x, x, x); },
+     [](TarnNet& net) { parameter(net, 0, 32) = 1; }},
+    {"a length by another power than 2", bad, [](auto& b, auto x) { return lp_normalize(b, x); },
+     [](TarnNet& net) { parameter(net, 0, 32) = std::bit_cast<uint32_t>(1.0f); }},
+    // matrix/
+    {"matrices along the channels", bad, squared, nullptr, {1, 3, 3, 1}},
+    {"an unknown form of operands", bad, squared, [](TarnNet& net) { parameter(net, 0, 36) = 3; }},
+    {"an unknown variant of the product", no_kernel, squared, [](TarnNet& net) { state_word(net, 0, 268) = 1; }},
+    {"an unknown variant of the inner product", no_kernel,
+     [](auto& b, auto x) { return inner_product(b, x, {}, many); }, [](TarnNet& net) { state_word(net, 0, 76) = 3; }},
+    {"a matrix larger than a work group", bad, [](auto& b, auto x) { return inverse(b, x); }, nullptr, {1, 1, 65, 65}},
+    {"an LSTM of several channels", bad, [](auto& b, auto x) { return lstm(b, x, some(24), some(4), some(4)); }},
+    // convolution/
+    {"tiles with a stride", bad,
+     [](auto& b, auto x) { return conv(b, x, {.kernel = 3, .stride = 2, .winograd_on_opencl = true}, some(36)); }},
+    {"tiles without their pass for the pads", bad,
+     [](auto& b, auto x) { return conv(b, x, {.kernel = 3, .pad = 1, .winograd_on_opencl = true}, some(36)); },
+     [](TarnNet& net) { state_word(net, 0, 480) = 0; }},
+    {"given weights of another window", bad,
+     [](auto& b, auto x) { return conv(b, x, {.kernel = 3}, b.input({4, 1, 3, 2})); }},
+    {"a stride that hides that the window is too deep", bad,
+     [](auto& b, auto x) { return conv3d(b, x, {.kernel = 3, .stride = 2}, some(27)); }, nullptr, {1, 1, 5, 5, 2}},
+    {"an unknown border of a volume", no_kernel,
+     [](auto& b, auto x) { return conv3d(b, x, {.kernel = 3, .pad_end = 1, .border = BorderMode{4}}, some(27)); },
+     nullptr, {1, 1, 5, 5, 2}},
     // camera/
     {"an image plane by plane", bad, [](auto& b, auto) {
          const CameraInputOptions o = {.plane_by_plane = true, .type = DataType::f32};
@@ -100,5 +145,6 @@ TEST(OpenClRecords, RefuseWhatWouldBeWrong) {
     const ClReference runtime;
     for (const Refusal& refusal : refusals) EXPECT_EQ(status_of(refusal), refusal.status) << refusal.what;
     // Or any row could be refused for the way it is run.
-    for (const auto sound : {swapped, sampled, bordered}) EXPECT_EQ(status_of({"sound", tarn_ok, sound}), tarn_ok);
+    for (const auto sound : {swapped, sampled, bordered, squared})
+        EXPECT_EQ(status_of({"sound", tarn_ok, sound}), tarn_ok);
 }

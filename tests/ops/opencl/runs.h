@@ -5,7 +5,7 @@
 #include "../open_net.h"
 
 inline std::vector<float> run_at(OpenNet& opened, const Shape& shape) {
-    const int32_t dims[] = {shape.n, shape.c, shape.h, shape.w};
+    const int32_t dims[] = {shape.n, shape.c, shape.h, shape.w, shape.d};
     Tarn_Net_SetInputShape(opened.net, 0, dims);
     return opened.run({fractions(shape.elements(), 2)});
 }
