@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <dlfcn.h>
 #include <memory>
 #include <new>
 
 #include "ai/runtime/network.h"
 #include "platform/files.h"
-#include "platform/loader.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 #include "platform/properties.h"
@@ -35,10 +33,9 @@ void take_own_runtime(NPU_handle& handle) {
 
 bool NPU_LoadRuntime(NPU_handle& handle) {
     for (const char* const path : {"/vendor/lib64/libneuron_runtime.so", "/odm/lib64/libneuron_runtime.so"})
-        if (!handle.library) handle.library = open_library(path);
-    return handle.library && each_entry(handle.call, [&](const char* name, auto& entry, auto* ours) {
-        entry = reinterpret_cast<decltype(ours)>(dlsym(handle.library, name));
-        return entry != nullptr;
+        handle.library.open(path, VendorLibrary::or_its_stand_in);
+    return each_entry(handle.call, [&](const char* name, auto& entry, auto*) {
+        return handle.library.find(name, entry);
     });
 }
 
@@ -95,8 +92,8 @@ void dequantise(const NPU_handle& handle, const NpuRunParam& run) {
 }
 }
 
-int NPU_CloseRuntime(void* library) {
-    if (library) dlclose(library);
+int NPU_CloseRuntime(VendorLibrary& library) {
+    library.close();
     return 0;
 }
 

@@ -12,6 +12,7 @@
 #include <cstdint>
 
 #include "platform/neuron_runtime.h"
+#include "platform/vendor_library.h"
 
 struct NpuModelArray {
     int32_t size;                // bytes
@@ -43,7 +44,7 @@ struct NPU_handle {
 
     char bypass = 0;             // 'A', 'C' or neither, as the property was at creation
     uint8_t* DlaData = nullptr;  // the model as it came
-    void* library = nullptr;     // null with our own runtime
+    VendorLibrary library;       // not open with our own runtime
     void* vpuRuntime = nullptr;
 
     // Turns an 8-bit output of the type npu_float_from_8_bit into floats: scale × (value − zero_point).
@@ -67,7 +68,7 @@ struct NPU_handle {
 int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size);
 int NPU_Run(NPU_handle* handle, const NpuRunParam* run);
 int NPU_UnInit(NPU_handle* handle);
-int NPU_CloseRuntime(void* library);   // 0
+int NPU_CloseRuntime(VendorLibrary& library);   // 0
 
 inline NPU_handle* mcMorlinetMTK_NPUCreateFromArray(int, const NpuModelArray* model) {
     NPU_handle* handle;

@@ -2,15 +2,41 @@
 
 #include <dlfcn.h>
 
+#include <string>
+
 namespace {
 #ifdef NORVALE_ON_PHONE
-constexpr int flags = RTLD_NOW | RTLD_GLOBAL;
+constexpr int shared_flags = RTLD_NOW | RTLD_GLOBAL;
+
+void* open_stand_in(const char*) { return nullptr; }
 #else
-constexpr int flags = RTLD_NOW | RTLD_GLOBAL | RTLD_NODELETE;     // the sanitizers can't name code that is gone
+constexpr int shared_flags = RTLD_NOW | RTLD_GLOBAL | RTLD_NODELETE;      // the sanitizers can't name code that is gone
+
+// By its full path: under the sanitizers dlopen ignores run paths.
+void* open_stand_in(const char* path) {
+    Dl_info here;
+    if (!dladdr(reinterpret_cast<void*>(&open_stand_in), &here)) return nullptr;
+    const std::string own = here.dli_fname, name = path;
+    const std::string folder = own.substr(0, own.rfind('/') + 1), file = name.substr(name.rfind('/') + 1);
+    // A program in bin/ finds the libraries beside bin/ too.
+    for (const char* const place : {"", "../"})
+        if (void* const found = dlopen((folder + place + file).c_str(), RTLD_NOW)) return found;
+    return nullptr;
+}
 #endif
 }
 
-VendorLibrary::VendorLibrary(const char* name, Way way) {
+bool VendorLibrary::open(const char* name, Way way) {
+    if (library) return true;
+    if (way == by_support_library || way == by_any_way) open_by_support(name, way);
+    else library = dlopen(name, RTLD_NOW);
+    if (!library && way == or_its_stand_in) library = open_stand_in(name);
+    if (!library) close();
+    dlerror();
+    return library != nullptr;
+}
+
+void VendorLibrary::open_by_support(const char* name, Way way) {
     void* (*load)(const char*, int) = nullptr;
     const auto look_in = [&](const char* where) {
         if (support) dlclose(support);
@@ -20,16 +46,21 @@ VendorLibrary::VendorLibrary(const char* name, Way way) {
         unload = reinterpret_cast<decltype(unload)>(dlsym(support, "android_unload_sphal_library"));
         return load && unload;
     };
-    if ((way == by_any_way && look_in(nullptr)) || look_in("libvndksupport.so")) library = load(name, flags);
+    if ((way == by_any_way && look_in(nullptr)) || look_in("libvndksupport.so")) library = load(name, shared_flags);
     if (!library) unload = nullptr;
-    if (!library && (!support || way == by_any_way)) library = dlopen(name, flags);
-    dlerror();                                 // so that its next caller doesn't get ours
+    if (!library && (!support || way == by_any_way)) library = dlopen(name, shared_flags);
 }
 
-VendorLibrary::~VendorLibrary() {
+void VendorLibrary::close() {
     if (unload) unload(library);
     else if (library && dlclose(library)) dlerror();
     if (support && dlclose(support)) dlerror();
+    library = support = nullptr;
+    unload = nullptr;
 }
 
-void* VendorLibrary::symbol(const char* name) const { return library ? dlsym(library, name) : nullptr; }
+void* VendorLibrary::symbol(const char* name) const {
+    void* const found = library ? dlsym(library, name) : nullptr;
+    if (!found) dlerror();
+    return found;
+}

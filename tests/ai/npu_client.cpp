@@ -73,7 +73,7 @@ TEST(NpuClient, TheMarkChoosesTheRuntime) {
     const Property no_orders("neuron_orders", "");
     NPU_handle* const own = create(small_network());
     ASSERT_TRUE(own);
-    EXPECT_FALSE(own->library);
+    EXPECT_FALSE(bool(own->library));
     const std::vector<int16_t> expected = result_of(own);
 
     NPU_handle* const loaded = create(small_network(stand_in_mark));
@@ -82,7 +82,7 @@ TEST(NpuClient, TheMarkChoosesTheRuntime) {
         return;
     }
     ASSERT_TRUE(loaded);
-    EXPECT_TRUE(loaded->library);
+    EXPECT_TRUE(bool(loaded->library));
     EXPECT_EQ(result_of(loaded), expected);
 }
 

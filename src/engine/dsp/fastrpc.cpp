@@ -1,13 +1,10 @@
 #include "engine/dsp/fastrpc.h"
 
-#include <new>
-#include <utility>
-
 #include "platform/vendor_library.h"
 
 namespace {
 // Neither has a constructor or destructor to wait for: loading is the work of another file's initialiser.
-constinit VendorLibrary* library = nullptr;
+constinit VendorLibrary library;
 constinit FastRpc entry_points;
 }
 
@@ -15,9 +12,8 @@ const FastRpc& fastrpc() { return entry_points; }
 
 int tarn_fastrpc_load() {
     if (library) return 0;
-    library = new (std::nothrow) VendorLibrary("libcdsprpc.so", VendorLibrary::by_any_way);
-    if (!library) return -1;
-#define RESOLVE(name, ...) entry_points.name = reinterpret_cast<decltype(entry_points.name)>(library->symbol(#name));
+    if (!library.open("libcdsprpc.so", VendorLibrary::by_any_way)) return -1;
+#define RESOLVE(name, ...) library.find(#name, entry_points.name);
     FASTRPC_ENTRY_POINTS(RESOLVE)
 #undef RESOLVE
     if (entry_points.remote_handle_open && entry_points.rpcmem_alloc) return 0;
@@ -27,5 +23,5 @@ int tarn_fastrpc_load() {
 
 void tarn_fastrpc_unload() {
     entry_points = {};
-    delete std::exchange(library, nullptr);
+    library.close();
 }

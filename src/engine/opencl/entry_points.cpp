@@ -1,7 +1,8 @@
 #include "engine/opencl/entry_points.h"
 
+#include <algorithm>
 #include <cstring>
-#include <memory>
+#include <iterator>
 
 #include "platform/vendor_library.h"
 
@@ -12,29 +13,27 @@ constexpr const char* names[] = {TARN_CL_ENTRY_POINTS(NAME, NAME)};
 
 struct TarnClFunctions {
     void* slots[std::size(names)] = {};
-    VendorLibrary library{"libOpenCL.so"};
+    VendorLibrary library;
 };
 
 // Read without a lock: whoever calls OpenCL holds a reference to the runtime, which keeps it.
-TarnClFunctions* functions = nullptr;
+constinit TarnClFunctions functions;
 }
 
 int tarn_cl_library_load() {
-    if (functions) return 1;
-    auto loaded = std::make_unique<TarnClFunctions>();
-    if (!loaded->library) return 0;
-    for (size_t slot = 0; slot < std::size(names); ++slot) loaded->slots[slot] = loaded->library.symbol(names[slot]);
-    functions = loaded.release();
+    if (functions.library) return 1;
+    if (!functions.library.open("libOpenCL.so", VendorLibrary::by_support_library)) return 0;
+    for (size_t slot = 0; slot < std::size(names); ++slot) functions.library.find(names[slot], functions.slots[slot]);
     return 1;
 }
 
 int tarn_cl_library_unload() {
-    delete functions;
-    functions = nullptr;
+    std::ranges::fill(functions.slots, nullptr);
+    functions.library.close();
     return 1;
 }
 
-void* tarn_cl_entry_point(ClSlot slot) { return functions ? functions->slots[int(slot)] : nullptr; }
+void* tarn_cl_entry_point(ClSlot slot) { return functions.slots[int(slot)]; }
 
 cl_program tarn_clCreateProgramWithIL(cl_context context, const void* il, size_t length, cl_int* error) {
     if (bare_clCreateProgramWithIL.exists()) return bare_clCreateProgramWithIL(context, il, length, error);
@@ -54,7 +53,6 @@ cl_int tarn_clQueryImageInfoQCOM(cl_device_id device, cl_mem_flags flags, const 
 void* tarn_clGetExtensionFunctionAddressForPlatform(cl_platform_id platform, const char* name) {
     void* const address = bare_clGetExtensionFunctionAddressForPlatform(platform, name);
     constexpr int import = int(ClSlot::clImportMemoryARM);
-    if (address && std::strcmp(name, names[import]) == 0 && !functions->slots[import])
-        functions->slots[import] = address;
+    if (address && std::strcmp(name, names[import]) == 0 && !functions.slots[import]) functions.slots[import] = address;
     return address;
 }

@@ -1,38 +1,31 @@
 #include "engine/vpu/library.h"
 
-#include <dlfcn.h>
 #include <unistd.h>
 
 #include <utility>
 
+#include "platform/vendor_library.h"
+
 namespace {
 // None of these has a constructor to wait for: loading is the work of another file's initialiser.
 constinit VpuLibrary library;
-constinit void *vpu = nullptr, *ion_mtk = nullptr, *ion = nullptr;
+constinit VendorLibrary vpu, ion_mtk, ion;
 constinit int stream_client = -1;
 
 struct Place {
     const char *in_vendor_folder, *name;
 
     bool is_there() const { return access(in_vendor_folder, R_OK) == 0 || access(name, R_OK) == 0; }
-    void* open() const {
-        void* const found = dlopen(in_vendor_folder, RTLD_NOW);
-        return found ? found : dlopen(name, RTLD_NOW);
-    }
+    bool open(VendorLibrary& file) const { return file.open(in_vendor_folder) || file.open(name); }
 };
 constexpr Place vpu_place = {"/vendor/lib64/libvpu.so", "libvpu.so"};
 constexpr Place ion_mtk_place = {"/vendor/lib64/libion_mtk.so", "libion_mtk.so"};
 
-template <class Function> bool resolve(void* handle, const char* name, Function*& function) {
-    function = reinterpret_cast<Function*>(dlsym(handle, name));
-    return function;
-}
-
 bool resolve_all(uint32_t flags) {
-    return resolve(vpu, vpu_create_instance_symbol, library.createInstance) &&
-           (!(flags & vpu_with_version) || resolve(vpu, vpu_version_symbol, library.getVPUVersion))
-#define IN_ION(name, type) && resolve(ion, #name, library.name)
-#define IN_ION_MTK(name, type) && resolve(ion_mtk, #name, library.name)
+    return vpu.find(vpu_create_instance_symbol, library.createInstance) &&
+           (!(flags & vpu_with_version) || vpu.find(vpu_version_symbol, library.getVPUVersion))
+#define IN_ION(name, type) && ion.find(#name, library.name)
+#define IN_ION_MTK(name, type) && ion_mtk.find(#name, library.name)
            ION_ENTRY_POINTS(IN_ION) ION_MTK_ENTRY_POINTS(IN_ION_MTK);
 }
 }
@@ -42,19 +35,17 @@ const VpuLibrary& vpu_library() { return library; }
 int32_t tarn_vpu_library_load(uint32_t flags) {
     if (vpu) return 0;
     if (!vpu_place.is_there() || !ion_mtk_place.is_there()) return -1;
-    const bool loaded = (vpu = vpu_place.open()) && (ion_mtk = ion_mtk_place.open()) &&
-                        (ion = dlopen("libion.so", RTLD_NOW)) && resolve_all(flags);
+    const bool loaded =
+        vpu_place.open(vpu) && ion_mtk_place.open(ion_mtk) && ion.open("libion.so") && resolve_all(flags);
     if (loaded) tarn_vpu_stream_open();
     else tarn_vpu_library_unload();
-    dlerror();                                 // so that its next caller doesn't get ours
     return loaded ? 0 : -1;
 }
 
 int tarn_vpu_library_unload() {
     tarn_vpu_stream_close();
     library = {};
-    for (void** const handle : {&vpu, &ion_mtk, &ion})
-        if (*handle) dlclose(std::exchange(*handle, nullptr));
+    for (VendorLibrary* const file : {&vpu, &ion_mtk, &ion}) file->close();
     return 0;
 }
 

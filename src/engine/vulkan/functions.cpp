@@ -1,6 +1,10 @@
 #include "engine/vulkan/functions.h"
 
-#include <dlfcn.h>
+#include "platform/vendor_library.h"
+
+namespace {
+constinit VendorLibrary library;
+}
 
 TarnVkFunctions vk;
 
@@ -8,11 +12,9 @@ TarnVkFunctions vk;
 
 int tarn_vk_library_load() {
     vk = {};
-    vk.library = dlopen("libvulkan.so", RTLD_NOW);
-    if (!vk.library) return -1;
-    vk.vkGetInstanceProcAddr = reinterpret_cast<PFN_vkGetInstanceProcAddr>(dlsym(vk.library, "vkGetInstanceProcAddr"));
+    if (!library.open("libvulkan.so")) return -1;
     const auto find = [](const char* name) { return vk.vkGetInstanceProcAddr(nullptr, name); };
-    if (vk.vkGetInstanceProcAddr) {
+    if (library.find("vkGetInstanceProcAddr", vk.vkGetInstanceProcAddr)) {
         TARN_VK_GLOBAL_FUNCTIONS(RESOLVE)
     }
     if (vk.vkCreateInstance && vk.vkEnumerateInstanceExtensionProperties && vk.vkEnumerateInstanceLayerProperties)
@@ -32,7 +34,7 @@ void tarn_vk_device_functions_load(VkDevice device) {
 }
 
 int tarn_vk_library_unload() {
-    if (vk.library) dlclose(vk.library);
+    library.close();
     vk = {};
     return 0;
 }

@@ -40,7 +40,6 @@
 
 // Null where the library lacks one: those of Vulkan 1.0 it always has.
 struct TarnVkFunctions {
-    void* library;
     PFN_vkGetInstanceProcAddr vkGetInstanceProcAddr;
 #define TARN_VK_MEMBER(name) PFN_##name name;
     TARN_VK_GLOBAL_FUNCTIONS(TARN_VK_MEMBER)
