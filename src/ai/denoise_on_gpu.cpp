@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ai/denoise_run.h"
+#include "ai/host_tensor.h"
 #include "ai/image/planes.h"
 #include "platform/log.h"
 
@@ -47,23 +48,12 @@ void download(const DenoiseRun& run, const OclParam& ocl, uint16_t* on_host) {
 
 int AIDenoise_SetNetIO(TarnNet* net, int tile_height, int tile_width, int model, float* second_input, float* input,
                        float* output) {
-    const int32_t shape[] = {1, 4, tile_height, tile_width, 1}, no_gaps[] = {1, 1, 1, 1};
-    constexpr auto planes = uint32_t(TarnLayout::nchw), floats = uint32_t(TarnDataType::f32);
-    const auto describe_input = [&](uint32_t i, float* data) {
-        require_ok(Tarn_Net_SetInputLayout(net, i, planes));
-        require_ok(Tarn_Net_SetInputShape(net, i, shape));
-        require_ok(Tarn_Net_SetInputParams(net, i, no_gaps));
-        require_ok(Tarn_Net_SetInputDataType(net, i, floats));
-        if (data) require_ok(Tarn_Net_SetInputData(net, i, data));
-    };
+    const int32_t shape[] = {1, 4, tile_height, tile_width, 1};
     return guarded([&] {
-        describe_input(0, input);
-        if (takes_strength_map(model)) describe_input(1, second_input);
-        require_ok(Tarn_Net_SetOutputLayout(net, 0, planes));
-        require_ok(Tarn_Net_SetOutputShape(net, 0, shape));
-        require_ok(Tarn_Net_SetOutputParams(net, 0, no_gaps));
-        require_ok(Tarn_Net_SetOutputDataType(net, 0, floats));
-        return output ? Tarn_Net_SetOutputData(net, 0, output) : ok;
+        set_input(net, 0, {.data = input, .shape = shape});
+        if (takes_strength_map(model)) set_input(net, 1, {.data = second_input, .shape = shape});
+        set_output(net, 0, {.data = output, .shape = shape});
+        return ok;
     });
 }
 

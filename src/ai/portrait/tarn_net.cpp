@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <numeric>
 
-#include "ai/image/planes.h"
+#include "ai/host_tensor.h"
 
 namespace {
-constexpr int32_t no_gaps[] = {1, 1, 1, 1};
 constexpr int shape_length = 5;
 
 // In double, which no shape overflows.
@@ -22,20 +21,6 @@ void normalise(const QSegLayerDesc& input, const uint8_t* bytes, int32_t layout,
         for (int byte = 0; byte < 256; ++byte) levels[byte] = (float(byte) - input.mean[c]) / input.scale[c];
         for (size_t i = 0; i < pixels; ++i) *planes++ = levels[bytes[c * channel_step + i * pixel_step]];
     }
-}
-
-void set_input(TarnNet* net, uint32_t i, const void* data, TarnDataType type, TarnLayout layout) {
-    require_ok(Tarn_Net_SetInputParams(net, i, no_gaps));
-    require_ok(Tarn_Net_SetInputData(net, i, const_cast<void*>(data)));
-    require_ok(Tarn_Net_SetInputDataType(net, i, uint32_t(type)));
-    require_ok(Tarn_Net_SetInputLayout(net, i, uint32_t(layout)));
-}
-
-void set_output(TarnNet* net, uint32_t i, float* planes) {
-    require_ok(Tarn_Net_SetOutputParams(net, i, no_gaps));
-    require_ok(Tarn_Net_SetOutputData(net, i, planes));
-    require_ok(Tarn_Net_SetOutputDataType(net, i, uint32_t(TarnDataType::f32)));
-    require_ok(Tarn_Net_SetOutputLayout(net, i, uint32_t(TarnLayout::nchw)));
 }
 }
 
@@ -71,22 +56,20 @@ int QSegTarnNet::forward(const uint8_t* const* data, float* const* results, int3
         std::vector<Buffer<float>> normalised(inputs.size());
         for (uint32_t i = 0; i < inputs.size(); ++i) {
             require(data[i], bad_argument);
+            const int32_t* const shape = shapes ? shapes + i * shape_length : nullptr;
+            require(!shape || values_of(shape, shape_length) <= double(inputs[i].values()), bad_argument);
             if (inputs[i].raw_bytes) {
-                set_input(net, i, data[i], TarnDataType::u8, TarnLayout::nhwc);
-            } else {
-                require(layout == qseg_interleaved || layout == qseg_planar, bad_argument);
-                normalised[i] = {mem_, inputs[i].values()};
-                normalise(inputs[i], data[i], layout, normalised[i].data());
-                set_input(net, i, normalised[i].data(), TarnDataType::f32, TarnLayout::nchw);
+                set_input(net, i, {data[i], TarnDataType::u8, TarnLayout::nhwc, shape});
+                continue;
             }
-            if (!shapes) continue;
-            const int32_t* const shape = shapes + i * shape_length;
-            require(values_of(shape, shape_length) <= double(inputs[i].values()), bad_argument);
-            require_ok(Tarn_Net_SetInputShape(net, i, shape));
+            require(layout == qseg_interleaved || layout == qseg_planar, bad_argument);
+            normalised[i] = {mem_, inputs[i].values()};
+            normalise(inputs[i], data[i], layout, normalised[i].data());
+            set_input(net, i, {.data = normalised[i].data(), .shape = shape});
         }
         for (uint32_t i = 0; i < outputs.size(); ++i) {
             require(results[i], bad_argument);
-            set_output(net, i, results[i]);
+            set_output(net, i, {results[i]});
         }
         return Tarn_Net_Forward(net, nullptr);
     });

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ai/host_tensor.h"
 #include "common/fixed_point.h"
 #include "common/thread.h"
 
@@ -63,16 +64,10 @@ Strips::Strips(const TileNetwork& network)
 // Says all about the buffer that a model could say otherwise: the engine stays inside it.
 void Strips::bind(Worker& worker, int columns) const {
     worker.strip = {nullptr, size_t(strip_rows_) * row_words_};
-    TarnNet* const net = worker.model.net();
-    const Dims dims = {1, tile_channels, strip_rows_, columns, 1}, dense = {1, 1, 1, 1, 1};
-    const auto type = uint32_t(TarnDataType::f32), layout = uint32_t(TarnLayout::nhwc);
-    const int statuses[] = {
-        Tarn_Net_SetInputLayout(net, 0, layout),            Tarn_Net_SetOutputLayout(net, 0, layout),
-        Tarn_Net_SetInputDataType(net, 0, type),            Tarn_Net_SetOutputDataType(net, 0, type),
-        Tarn_Net_SetInputShape(net, 0, dims.data()),        Tarn_Net_SetOutputShape(net, 0, dims.data()),
-        Tarn_Net_SetInputParams(net, 0, dense.data()),      Tarn_Net_SetOutputParams(net, 0, dense.data()),
-        Tarn_Net_SetInputData(net, 0, worker.strip.data()), Tarn_Net_SetOutputData(net, 0, worker.strip.data())};
-    for (const int status : statuses) require(status == tarn_ok, status);
+    const Dims dims = {1, tile_channels, strip_rows_, columns, 1};
+    const HostTensor strip = {worker.strip.data(), TarnDataType::f32, TarnLayout::nhwc, dims.data()};
+    set_input(worker.model.net(), 0, strip);
+    set_output(worker.model.net(), 0, strip);
 }
 
 int Strips::step() const { return strip_rows_ - 2 * spare_rows; }
