@@ -4,7 +4,7 @@
 
 #include "bench.h"
 #include "common/check.h"
-#include "engine/engine.h"
+#include "engine/engine_model.h"
 #include "ops/camera/camera.h"
 
 using namespace ops;
@@ -16,10 +16,10 @@ constexpr int turns = 100;
 template <class Other>
 void time_layer(const char* name, NetBuilder& b, Tensor result, cv::Mat& input, const char* other_name, Other&& other) {
     b.output(result);
-    Blobs model = b.finish(Backend::cpu);
-    TarnNet* net;
-    INVARIANT(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                                 uint32_t(model.weights.size()), nullptr));
+    const Blobs blobs = b.finish(Backend::cpu);
+    EngineModel model;
+    INVARIANT(!model.open(nullptr, blobs.graph, blobs.weights));
+    TarnNet* const net = model.net();
     std::vector<uint8_t> output(b.shape(result).elements());
     Tarn_Net_SetInputData(net, 0, input.data);
     Tarn_Net_SetOutputData(net, 0, output.data());
@@ -27,7 +27,6 @@ void time_layer(const char* name, NetBuilder& b, Tensor result, cv::Mat& input, 
     const uint32_t layer = entries(net, net->layers)[0], state = at<TarnLayer>(net, layer)->state;
     const auto run = [&] { INVARIANT(!tarn_kernel_record(net, state)->run(net, state, layer)); };
     compare(name, run, other_name, other, turns);
-    Tarn_Net_Release(net);
 }
 }
 

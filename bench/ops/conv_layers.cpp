@@ -1,6 +1,6 @@
 // Whole layers of convolution, as the builder makes them, beside the direct record on floats.
 #include "bench.h"
-#include "engine/engine.h"
+#include "engine/engine_model.h"
 #include "ops/convolution/convolution.h"
 
 using namespace ops;
@@ -19,28 +19,25 @@ public:
         for (size_t i = 0; i < weights.size(); ++i) weights[i] = float(i % 17) / 64 - 0.125f;
         NetBuilder b(type);
         b.output(b.fix(conv(b, b.input(shape, {.range = Range{-1, 1}}), o, weights), {.range = Range{0, 8}}));
-        model = b.finish(Backend::cpu);
-        workspace.resize(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)));
-        Tarn_Net_Create(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                        uint32_t(model.weights.size()), workspace.data(), uint32_t(workspace.size()), nullptr);
+        const Blobs blobs = b.finish(Backend::cpu);
+        model.open(nullptr, blobs.graph, blobs.weights);
+        TarnNet* const net = model.net();
         in.assign(shape.elements(), 0.5f), out.resize(in.size());
         Tarn_Net_SetInputData(net, 0, in.data());
         Tarn_Net_SetOutputData(net, 0, out.data());
         status = Tarn_Net_Forward(net, nullptr);
     }
-    ~Layer() { Tarn_Net_Release(net); }
 
     void operator()() const {
+        TarnNet* const net = model.net();
         const uint32_t layer = entries(net, net->layers)[0], state = at<TarnLayer>(net, layer)->state;
         tarn_kernel_record(net, state)->run(net, state, layer);
     }
     int status;
 
 private:
-    Blobs model;
-    std::vector<std::byte> workspace;
+    EngineModel model;
     std::vector<float> in, out;
-    TarnNet* net = nullptr;
 };
 }
 

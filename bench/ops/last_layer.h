@@ -5,7 +5,7 @@
 #pragma once
 #include <cstdlib>
 
-#include "engine/engine.h"
+#include "engine/engine_model.h"
 #include "ops/net_builder.h"
 
 namespace ops {
@@ -16,20 +16,18 @@ public:
         size_t most = b.shape(result).elements();
         b.output(result);
         for (const Tensor x : inputs) b.output(x), most = std::max(most, b.shape(x).elements());
-        model = b.finish(Backend::cpu);
-        workspace.resize(size_t(Tarn_Net_GetInfo(model.graph.data(), info_workspace_size)));
-        check(Tarn_Net_Create(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                              uint32_t(model.weights.size()), workspace.data(), uint32_t(workspace.size()), nullptr));
+        const Blobs blobs = b.finish(Backend::cpu);
+        check(model.open(nullptr, blobs.graph, blobs.weights));
+        TarnNet* const net = model.net();
         source.resize(most), target.resize(most);
         for (size_t i = 0; i < most; ++i) source[i] = float(i * 7919 % 1000) / 125 - 4;
         for (uint32_t i = 0; i < inputs.size(); ++i) Tarn_Net_SetInputData(net, i, source.data());
         for (uint32_t i = 0; i <= inputs.size(); ++i) Tarn_Net_SetOutputData(net, i, target.data());
         check(Tarn_Net_Forward(net, nullptr));
     }
-    LastLayer(const LastLayer&) = delete;
-    ~LastLayer() { Tarn_Net_Release(net); }
 
     void operator()() const {
+        TarnNet* const net = model.net();
         const uint32_t layer = entries(net, net->layers).back(), state = at<TarnLayer>(net, layer)->state;
         check(tarn_kernel_record(net, state)->run(net, state, layer));
     }
@@ -41,8 +39,6 @@ private:
         if (status) std::exit(status);
     }
 
-    Blobs model;
-    std::vector<std::byte> workspace;
-    TarnNet* net = nullptr;
+    EngineModel model;
 };
 }

@@ -6,11 +6,11 @@
 #include "ai/ai.h"
 #include "ai/denoise_allocator.h"
 #include "ai/denoise_tiles.h"
-#include "ai/engine_model.h"
 #include "ai/npu_client.h"
 #include "ai/ocl/ocl.h"
 #include "common/buffer.h"
 #include "common/task_pool.h"
+#include "engine/engine_model.h"
 
 struct AIDenoiseHandle {
     AIDenoiseHandle() = default;

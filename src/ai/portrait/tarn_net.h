@@ -1,7 +1,7 @@
 // A network of a segmentation model on the engine, on the back end that its graph names.
 #pragma once
-#include "ai/engine_model.h"
 #include "ai/portrait/model_description.h"
+#include "engine/engine_model.h"
 
 class QSegTarnNet : public QSegNet {
 public:

@@ -6,8 +6,8 @@
 #pragma once
 #include <array>
 
-#include "ai/engine_model.h"
 #include "ai/runtime/network.h"
+#include "engine/engine_model.h"
 
 // What a model is best planned for: four such strips cover a tile of 544 rows exactly.
 constexpr int strip_rows = 160;

@@ -1,4 +1,4 @@
-#include "ai/engine_model.h"
+#include "engine/engine_model.h"
 
 #include <algorithm>
 #include <cstring>
