@@ -28,7 +28,9 @@
 struct AIDenoiseHandle;
 
 // Colours of the top left cell. The second four are the orders of sensors whose colours cover 2 x 2 samples each.
-enum AIDenoiseBayer : int32_t { ai_bggr, ai_rggb, ai_grbg, ai_gbrg, ai_quad_bggr, ai_quad_rggb, ai_quad_grbg, ai_quad_gbrg };
+enum AIDenoiseBayer : int32_t {
+    ai_bggr, ai_rggb, ai_grbg, ai_gbrg, ai_quad_bggr, ai_quad_rggb, ai_quad_grbg, ai_quad_gbrg
+};
 
 struct AIDenoiseParam {
     uint32_t input_depth, output_depth;   // bits
@@ -57,8 +59,8 @@ int AIDenoise_GPUPrePostInit(MemMgrHandle manager, AIDenoiseHandle* handle, cons
 // Rows follow one another without a gap. Anything but 0 leaves the frame as it was: 2 for a frame of another size than
 // the buffers, 5 without buffers, 6 when the callback cancelled, −1 when the neural runtime failed, else the status of
 // OpenCL or of the engine. The callback is asked from threads of the library, one at a time.
-int AIDenoise_Process(AIDenoiseHandle* handle, const AIDenoiseParam* param, uint16_t* frame, VrlCancelCallback cancel_callback,
-                      void* cancel_user_data);
+int AIDenoise_Process(AIDenoiseHandle* handle, const AIDenoiseParam* param, uint16_t* frame,
+                      VrlCancelCallback cancel_callback, void* cancel_user_data);
 // Frees the buffers, even where it answers with OpenCL's error.
 int AIDenoise_GPUPrePostUninit(MemMgrHandle manager, AIDenoiseHandle* handle, const AIDenoiseParam* param);
 int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam* param);

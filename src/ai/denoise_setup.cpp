@@ -12,7 +12,8 @@ constexpr int networks_failed = 1001;
 constexpr int32_t gpu_model = 33617;     // the only one that has a network for the GPU
 constexpr int32_t asks_for_split = 1;    // as iUse_hta
 
-constexpr LibVersion version = {2, 1, 125233050, 299, "Norvale_ZuvazivEV_2.1.125233050.299_#20865-1-B2798", "04/26/2024", "Norvale Vesperine"};
+constexpr LibVersion version = {2, 1, 125233050, 299, "Norvale_ZuvazivEV_2.1.125233050.299_#20865-1-B2798",
+                                "04/26/2024", "Norvale Vesperine"};
 
 constexpr int32_t models[] = {
     3391, 3361, 3364, 3367, 3434, 3452, 3482, 3451, 3435, 3456, 3471, 3368, 3492, 3485, 3436, 3459, 3486,
@@ -131,9 +132,9 @@ AIDenoiseHandle::~AIDenoiseHandle() {
 const LibVersion* AIDenoise_GetVersion() { return &version; }
 
 void AIDenoise_GetDefaultParam(AIDenoiseParam* param) {
-    *param = {.input_depth = 14, .output_depth = 14, .total_gain = 0, .red_gain = 1, .green_gain = 1, .blue_gain = 1, .reserved = {},
-              .height = 3000, .width = 4000, .iModelindex = 3361, .iUse_hta = 0, .bayer = ai_rggb, .iAdd_noise = 0,
-              .strength_map = param->strength_map};
+    *param = {.input_depth = 14, .output_depth = 14, .total_gain = 0, .red_gain = 1, .green_gain = 1, .blue_gain = 1,
+              .reserved = {}, .height = 3000, .width = 4000, .iModelindex = 3361, .iUse_hta = 0, .bayer = ai_rggb,
+              .iAdd_noise = 0, .strength_map = param->strength_map};
 }
 
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param) {

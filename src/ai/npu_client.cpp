@@ -79,6 +79,17 @@ void fill_with_pattern(const NpuRunParam& run) {
     }
 }
 
+// The runtime reads and writes as much as its network needs, whatever the caller has.
+template <class GetSize, class Set>
+bool bind_tensors(void* runtime, GetSize get_size, Set set, const NpuTensorDesc* tensors, int count) {
+    for (int i = 0; i < count; ++i) {
+        size_t size;
+        if (get_size(runtime, uint64_t(i), &size) != 0 || size > bytes(tensors[i])) return false;
+        if (set(runtime, uint64_t(i), tensors[i].buffer, size, neuron_plain_memory) != 0) return false;
+    }
+    return true;
+}
+
 void dequantise(const NPU_handle& handle, const NpuRunParam& run) {
     for (int i = 0; i < run.outputNum; ++i) {
         const auto& [enabled, zero_point, scale] = handle.dequantisation[i];
@@ -117,7 +128,8 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
         return 0;
     }
 
-    std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(path ? std::fopen(platform_path(path).c_str(), "rb") : nullptr, std::fclose);
+    using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+    const File file(path ? std::fopen(platform_path(path).c_str(), "rb") : nullptr, std::fclose);
     if (path) {
         if (!file) return 1;
         std::fseek(file.get(), 0, SEEK_END);
@@ -164,17 +176,10 @@ int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
                inputs[0].buffer, outputs[0].buffer, input_num, output_num);
         return -1;
     }
-    // The runtime reads and writes as much as its network needs, whatever the caller has.
-    size_t size;
-    for (int i = 0; i < input_num; ++i) {
-        if (handle->call.getInputSize(handle->vpuRuntime, uint64_t(i), &size) != 0 || size > bytes(inputs[i])) return -1;
-        if (handle->call.setInput(handle->vpuRuntime, uint64_t(i), inputs[i].buffer, size, neuron_plain_memory) != 0) return -1;
-    }
-    for (int i = 0; i < output_num; ++i) {
-        if (handle->call.getOutputSize(handle->vpuRuntime, uint64_t(i), &size) != 0 || size > bytes(outputs[i])) return -1;
-        if (handle->call.setOutput(handle->vpuRuntime, uint64_t(i), outputs[i].buffer, size, neuron_plain_memory) != 0) return -1;
-    }
-    if (handle->call.inference(handle->vpuRuntime) != 0) return -1;
+    const auto& call = handle->call;
+    if (!bind_tensors(handle->vpuRuntime, call.getInputSize, call.setInput, inputs, input_num)) return -1;
+    if (!bind_tensors(handle->vpuRuntime, call.getOutputSize, call.setOutput, outputs, output_num)) return -1;
+    if (call.inference(handle->vpuRuntime) != 0) return -1;
     dequantise(*handle, *run);
     if (handle->bypass == 'C') fill_with_pattern(*run);
     return 0;

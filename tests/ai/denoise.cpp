@@ -31,12 +31,12 @@ TEST(AIDenoise, TheNetworkSeesRedFirst) {
     for (const int side : {1, 2})   // of one colour, in samples
         for (int pattern = 0; pattern < 4; ++pattern)
             for (const cv::Size size : {cv::Size(1000, 800), cv::Size(1092, 1100)}) {
-                Denoiser denoiser(params(size, bayer_codes[pattern] + (side == 2 ? ai_quad_bggr : ai_bggr)), "identity clear=0");
+                const int bayer = bayer_codes[pattern] + (side == 2 ? ai_quad_bggr : ai_bggr);
+                Denoiser denoiser(params(size, bayer), "identity clear=0");
                 const cv::Mat1w frame = random_frame(size) * 0.9 + 1000;
                 cv::Mat1w denoised = frame.clone();
                 ASSERT_EQ(denoiser.run(denoised), 0);
-                EXPECT_LE(largest_difference(denoised, without_red(frame, denoiser.param.bayer)), 2)
-                    << side << ' ' << pattern;
+                EXPECT_LE(largest_difference(denoised, without_red(frame, bayer)), 2) << side << ' ' << pattern;
             }
 }
 

@@ -56,8 +56,8 @@ std::string mali_suffix(const std::string& name) {
 }
 
 std::string mali_driver_suffix(const std::string& version) {
-    for (const std::string release : {"r44p1", "r44p0", "r38p1", "r38p0", "r32p1", "r26p0", "r19p0"})
-        if (mentions(version, {"v1." + release})) return release == "r38p0" ? "_r38p1" : "_" + release;
+    const std::string revision = mali_revision(version);
+    if (mentions(revision, {"r44p1", "r44p0", "r38p1", "r32p1", "r26p0", "r19p0"})) return revision;
     ocl_log("Unsupported device_version = %s.\n", version.c_str());
     return "";
 }

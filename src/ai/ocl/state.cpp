@@ -6,10 +6,10 @@
 #include "engine/engine.h"
 #include "engine/opencl/gpu_kind.h"
 #include "engine/opencl/opencl.h"
+#include "engine/opencl/programs.h"
 
 namespace {
 constexpr int failed = -1;
-constexpr const char* build_options = "-cl-mad-enable -cl-fast-relaxed-math -cl-unsafe-math-optimizations";
 
 // In the order of OclKernel. Those for signed samples have "neg_" between the two parts.
 constexpr struct { const char *stage, *shape; } kernel_names[ocl_kernel_count] = {
@@ -62,7 +62,7 @@ void build_kernels(OclState& state, const std::string& key, bool signed_samples)
     // The log has one line for this step, whichever form the program has.
     state.program =
         create("clCreateProgramWithBinary", tarn_clCreateProgramWithSource, state.context, 1u, &source, nullptr);
-    const cl_int built = tarn_clBuildProgram(state.program, 1, &state.device, build_options, nullptr, nullptr);
+    const cl_int built = tarn_clBuildProgram(state.program, 1, &state.device, cl_fast_math, nullptr, nullptr);
     require_call("clBuildProgram", built);
     for (cl_kernel* next = state.kernels; const auto& [stage, shape] : kernel_names) {
         const std::string name = std::string(stage) + (signed_samples ? "neg_" : "") + shape;

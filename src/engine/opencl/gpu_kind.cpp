@@ -84,16 +84,10 @@ std::string mali_family(std::string_view name) {
     return "_mali_valhall";
 }
 
-std::string mali_revision(std::string_view version) {
-    for (const std::string revision : {"r44p1", "r44p0", "r41p0", "r40p0", "r38p1", "r38p0", "r34p0", "r32p1", "r32p0",
-                                       "r28p0", "r27p0", "r26p0", "r25p1", "r23p0", "r21p0", "r20p0", "r19p0", "r18p0",
-                                       "r16p0", "r14p0", "r7p0"}) {
-        if (!mentions(version, {"v1." + revision})) continue;
-        if (revision == "r38p0") return "_r38p1";
-        if (revision == "r26p0" && mentions(property("ro.product.device"), {"KM5906"})) return "_r26p0_km5906";
-        return "_" + revision;
-    }
-    return "";
+// One phone's driver differs from others of its revision.
+std::string mali_driver(std::string_view version) {
+    const std::string revision = mali_revision(version);
+    return revision == "_r26p0" && mentions(property("ro.product.device"), {"KM5906"}) ? "_r26p0_km5906" : revision;
 }
 
 std::string powervr_revision(std::string_view driver) {
@@ -105,7 +99,7 @@ std::string powervr_revision(std::string_view driver) {
 std::string family(ClVendor vendor, const ClDeviceTexts& texts) {
     switch (vendor) {
     case qualcomm: return adreno_family(texts.version);
-    case arm: return mali_family(texts.name) + mali_revision(texts.version);
+    case arm: return mali_family(texts.name) + mali_driver(texts.version);
     case imagination: return named_family(vendor, texts.name) + powervr_revision(texts.driver);
     default: return named_family(vendor, texts.name);
     }
@@ -117,6 +111,14 @@ ClGpuKind tarn_cl_gpu_kind(const ClDeviceTexts& texts) {
     for (const VendorName& row : vendor_names)
         if (mentions(texts.vendor, {row.name})) return {row.vendor, row.image_mode, family(row.vendor, texts)};
     return {};
+}
+
+std::string mali_revision(std::string_view version) {
+    for (const std::string revision : {"r44p1", "r44p0", "r41p0", "r40p0", "r38p1", "r38p0", "r34p0", "r32p1", "r32p0",
+                                       "r28p0", "r27p0", "r26p0", "r25p1", "r23p0", "r21p0", "r20p0", "r19p0", "r18p0",
+                                       "r16p0", "r14p0", "r7p0"})
+        if (mentions(version, {"v1." + revision})) return revision == "r38p0" ? "_r38p1" : "_" + revision;
+    return "";
 }
 
 bool is_host_platform([[maybe_unused]] std::string_view platform) {

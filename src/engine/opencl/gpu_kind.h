@@ -25,6 +25,9 @@ struct ClGpuKind {
 // The vendor is none when we don't know it.
 ClGpuKind tarn_cl_gpu_kind(const ClDeviceTexts& texts);
 
+// Of a Mali's driver, such as "_r44p0"; empty: not one that we know.
+std::string mali_revision(std::string_view version);
+
 // PoCL and Oclgrind, which name the processor's maker or themselves as the vendor. On a phone: never.
 bool is_host_platform(std::string_view platform);
 

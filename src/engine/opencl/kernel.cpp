@@ -10,7 +10,7 @@ void tarn_cl_kernel_ctor(TarnClKernel* kernel, bool half) {
     const ClVendor vendor = runtime.gpu.vendor;
     const bool by_amd = vendor == ClVendor::amd || vendor == ClVendor::samsung;
     std::string& options = kernel->options;
-    options = "-cl-mad-enable -cl-fast-relaxed-math -cl-unsafe-math-optimizations";
+    options = cl_fast_math;
     if (vendor == ClVendor::qualcomm) options += " -DWORK_GROUP_SIZE_HINT_ENABLE";
     if (vendor == ClVendor::arm || vendor == ClVendor::huawei) options += " -cl-arm-non-uniform-work-group-size";
     options += by_amd ? " -DMAD=fma" : " -DMAD=mad";

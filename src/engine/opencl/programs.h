@@ -11,6 +11,9 @@
 #include <string>
 #include <vector>
 
+// Every program that we build from source is built with these.
+constexpr const char* cl_fast_math = "-cl-mad-enable -cl-fast-relaxed-math -cl-unsafe-math-optimizations";
+
 // How many elements a work item covers along W, H, D, C and N.
 using TarnClLaunchRecord = std::array<int32_t, 5>;
 
