@@ -9,8 +9,10 @@
 #include "engine/dsp/remote.h"
 #include "engine/external.h"
 #include "engine/layers.h"
+#include "engine/opencl/entry_points.h"
 #include "engine/vpu/shared_memory.h"
 #include "session.h"
+#include "support/opencl.h"
 
 namespace {
 constexpr Backend dsp = Backend::hexagon;
@@ -336,6 +338,10 @@ TEST(Dsp, IsLoadedThroughTheSupportLibrary) {
     EXPECT_EQ(Session(small_net(DataType::u8), dsp).status, tarn_no_backend);
     EXPECT_EQ(vndk_remote_set_mode(1), -1);
     EXPECT_EQ(tarn_fastrpc_load(), 0);
+    // OpenCL takes the same way, where the machine has it.
+    EXPECT_TRUE(tarn_cl_library_load() ? loads == 2 : !opencl_expected) << loads;
+    tarn_cl_library_unload();
+    EXPECT_EQ(loads, 1);
     dlclose(support);
 
     uint32_t far_address = 0;

@@ -87,6 +87,19 @@ TEST(OpenClRuntime, GivesEachVendorItsHintsAndOptions) {
     }
 }
 
+TEST(OpenClRuntime, FindsSomeFunctionsByALongerWay) {
+    char given;
+    const auto import = [&] { return tarn_clImportMemoryARM(nullptr, 0, nullptr, &given, 1, nullptr); };
+    ASSERT_EQ(tarn_cl_library_load(), 1);
+    EXPECT_EQ(static_cast<void*>(tarn_clCreateProgramWithIL(nullptr, &given, 1, nullptr)), &given);
+    EXPECT_EQ(tarn_clGetExtensionFunctionAddressForPlatform(nullptr, "clSomethingElse"), nullptr);
+    EXPECT_EQ(import(), nullptr);
+    EXPECT_NE(tarn_clGetExtensionFunctionAddressForPlatform(nullptr, "clImportMemoryARM"), nullptr);
+    EXPECT_EQ(static_cast<void*>(import()), &given);
+    tarn_cl_library_unload();
+    EXPECT_EQ(import(), nullptr);
+}
+
 TEST(OpenClRuntime, LivesFromTheFirstReferenceToTheLast) {
     if (!opencl_expected) {
         for (int i = 0; i < 2; ++i) EXPECT_EQ(tarn_cl_ext_init(), tarn_no_opencl);

@@ -252,8 +252,20 @@ cl_int clSetKernelArgSVMPointer(cl_kernel kernel, cl_uint index, const void* poi
     return pass(REAL(clSetKernelArgSVMPointer), kernel, index, pointer);
 }
 
-// What only Qualcomm's drivers have. This is the older of their two queries.
+// The longer ways to two functions that aren't exported under their own names. Neither makes anything: they answer with
+// what they were given.
 #pragma GCC visibility push(default)
+extern "C" cl_program clCreateProgramWithILKHR(cl_context, const void* il, size_t, cl_int*) {
+    return static_cast<cl_program>(const_cast<void*>(il));
+}
+void* clGetExtensionFunctionAddressForPlatform(cl_platform_id, const char* name) {
+    constexpr auto import = [](cl_context, cl_mem_flags, const intptr_t*, void* memory, size_t, cl_int*) {
+        return static_cast<cl_mem>(memory);
+    };
+    return std::string_view(name) == "clImportMemoryARM" ? reinterpret_cast<void*>(+import) : nullptr;
+}
+
+// What only Qualcomm's drivers have. This is the older of their two queries.
 extern "C" cl_int clGetDeviceImageInfoQCOM(cl_device_id, size_t width, size_t height, const cl_image_format* format,
                                            cl_uint name, size_t, void* value, size_t*) {
     const cl_channel_type type = format->image_channel_data_type;
