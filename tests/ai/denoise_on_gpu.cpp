@@ -95,6 +95,27 @@ TEST(GpuDenoise, TheNetSeesRedFirst) {
     }
 }
 
+TEST(GpuDenoise, SomeModelsSeeGreenFirst) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    const cv::Mat1w frame = random_frame(two_tiles) * 0.9 + 1000;
+    for (const int model : {3451, 3364}) {
+        AIDenoiseParam param = gpu_params(frame.size());
+        param.iModelindex = model;
+        Denoiser gpu(param, scaling_net({1, 0, 1, 1})), unit(params(frame.size()), "identity clear=1");
+        unit.handle->model = model;
+        gpu.param.blue_gain = unit.param.blue_gain = 2;        // which clips half of the blue samples
+        for (const int bayer : bayer_codes) {
+            gpu.param.bayer = unit.param.bayer = bayer;
+            const int opposite = bayer ^ 1;                    // the order whose red lies where this one's blue does
+            cv::Mat1w expected = without_red(frame, bayer);
+            expected.setTo(white / 2, (without_red(frame, opposite) == 0) & (frame > white / 2));
+            for (Denoiser* const road : {&gpu, &unit})
+                EXPECT_LE(largest_difference(denoised(*road, frame), expected), half_precision) << model << bayer;
+        }
+    }
+}
+
 TEST(GpuDenoise, SignedSamplesKeepTheirSign) {
     NEEDS_OPENCL();
     cv::Mat1s frame(small);
@@ -193,14 +214,18 @@ TEST(GpuDenoise, InSplitModeTheGpuTakesTheLastTiles) {
     EXPECT_LE(largest_difference(result.rowRange(lower), expected.rowRange(lower)), half_precision);
     EXPECT_EQ(cv::countNonZero(result.rowRange(0, lower.start) == 0), 0);
 
-    cv::Mat1w again = frame.clone();
     test_opencl::fail_call(0);
-    ASSERT_EQ(denoiser.run(again), ok);
-    test_opencl::fail_call(test_opencl::fail_call(0) - 1);   // while the last tile is read
-    frame.copyTo(again);
-    EXPECT_NE(denoiser.run(again), ok);
-    EXPECT_EQ(largest_difference(again, frame), 0);
+    denoised(denoiser, frame);
+    const int calls = test_opencl::fail_call(0);
+    const Quiet quiet;
+    for (int n = 1; n <= calls; ++n) {
+        cv::Mat1w again = frame.clone();
+        test_opencl::fail_call(n);
+        EXPECT_NE(denoiser.run(again), ok) << n << " of " << calls;
+        EXPECT_EQ(largest_difference(again, frame), 0) << n << " of " << calls;
+    }
     test_opencl::fail_call(0);
+    EXPECT_EQ(largest_difference(denoised(denoiser, frame), result), 0);
 }
 
 TEST(GpuDenoise, WithoutOpenClOnlyTheInstancesWork) {
@@ -289,6 +314,29 @@ TEST(GpuDenoise, AFailedCallInTheFirstRunSpoilsNoLaterOne) {
     }
 }
 
+TEST(GpuDenoise, AFailedCallWhileTheNetIsMadeLeavesNothingBehind) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    const AIDenoiseParam param = gpu_params(small);
+    EXPECT_EQ(Denoiser(param).created, ok);    // the runtime keeps its programs
+    const int objects = test_opencl::objects(), blocks = host::blocks_held();
+    const Quiet quiet;
+    int refused = 0;
+    for (int n = 1;; ++n) {
+        AIDenoiseHandle* handle = nullptr;
+        test_opencl::fail_call(n);
+        const int status = AIDenoise_Init(&handle, &param);
+        const bool has_failed = test_opencl::fail_call(0) >= n;
+        refused += status != ok;
+        EXPECT_EQ(handle->gpu_net.net() != nullptr, status == ok) << n;
+        AIDenoise_Uninit(handle, &param);
+        EXPECT_EQ(test_opencl::objects(), objects) << n;
+        EXPECT_EQ(host::blocks_held(), blocks) << n;
+        if (!has_failed) break;
+    }
+    EXPECT_GT(refused, 10);
+}
+
 TEST(GpuDenoise, AFailedCallInSetUpOrReleaseLeavesNothingBehind) {
     NEEDS_OPENCL();
     cv::Mat1w frame = random_frame(small);
@@ -346,14 +394,24 @@ TEST(GpuDenoise, AFailedAllocationInSplitModeLeavesNothingBehind) {
     NEEDS_OPENCL();
     const ClReference runtime;
     const AIDenoiseParam param = gpu_params(two_tiles, ai_rggb, 1);
-    EXPECT_EQ(Denoiser(param, "identity").prepared, ok);
+    const cv::Mat1w frame = random_frame(two_tiles);
+    {
+        Denoiser first(param, "identity");     // the runtime keeps its programs
+        denoised(first, frame);
+    }
     const int objects = test_opencl::objects(), blocks = host::blocks_held();
     int without_gpu = 0;
     for (int n = 1;; ++n) {
         host::fail_allocation(n);
         {
-            const Denoiser denoiser(param, "identity");
+            Denoiser denoiser(param, "identity");
             without_gpu += denoiser.prepared == ok && denoiser.handle->work_mode == AIDenoiseHandle::on_npu;
+            if (denoiser.prepared == ok && denoiser.handle->work_mode == AIDenoiseHandle::split) {
+                cv::Mat1w result = frame.clone();
+                const int status = denoiser.run(result);
+                EXPECT_TRUE(status == ok || status == no_memory) << n << ": " << status;
+                EXPECT_EQ(largest_difference(result, frame) == 0, status != ok) << n;
+            }
         }
         EXPECT_EQ(test_opencl::objects(), objects) << n;
         EXPECT_EQ(host::blocks_held(), blocks) << n;
