@@ -37,12 +37,9 @@ ClTensor dense_weights(const ClLayer& l, const ClPass& pass, ClOwnTensor& record
     require(given.h == p.kernel_h && given.w == p.kernel_w && given.d == 1, tarn_bad_argument);
     require(int64_t{given.n} * given.c == int64_t{out.c} * inputs, tarn_bad_argument);
     const Shape shape = {1, out.c, inputs, given.h * given.w};
-    if (l.step == ClLayer::Step::plan) {
-        record.type = l.type, record.layout = TarnLayout::plain;
-        write_shape(shape, record.dims);
-    }
-    require(record.type == l.type && record.layout == TarnLayout::plain, tarn_bad_argument);
-    require(shape_of(record) == shape, tarn_bad_argument);
+    if (l.step == ClLayer::Step::plan) record.type = l.type, write_shape(shape, record.dims);
+    require(record.type == l.type && shape_of(record) == shape, tarn_bad_argument);
+    record.layout = TarnLayout::plain;         // so its pitches are those of its memory, whatever the model says
     const ClTensor dense = {shape, tarn_cl_tensor_memory(record), int32_t(tarn_cl_tensor_row_pitch(&record)),
                             int32_t(tarn_cl_tensor_plane_size(&record))};
     const Shape work = is_pointwise(p) ? Shape{.h = inputs, .w = (out.c + 3) / 4} : Shape{.h = out.c, .w = inputs};

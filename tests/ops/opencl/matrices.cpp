@@ -92,6 +92,7 @@ TEST(OpenClMatrices, AnInputMayBeItsOwnWeights) {
     Blobs model = model_of([](auto& b, auto x) { return conv(b, x, {.kernel = 2}, x); }, {1, 1, 2, 2});
     TarnIndexList& inputs = inner_layer(*graph_of(model), 0).inputs;
     inputs = {first(graph_of(model), inputs), 1};
+    state_word(*graph_of(model), 0, 360) = 0;  // the layout of the weights' copy says nothing
     EXPECT_EQ(OpenNet(model).run({{1, 2, 3, 4}}), std::vector<float>{30});
 }
 

@@ -6,6 +6,7 @@
 #include "engine/opencl/device.h"
 #include "ops/convolution/convolution.h"
 #include "ops/elements/elements.h"
+#include "ops/matrix/matrix.h"
 #include "ops/movement/movement.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/windows/windows.h"
@@ -53,6 +54,34 @@ Blobs small_model() {
     return b.finish(Backend::opencl);
 }
 const std::vector<float> small_input = {1, 2, 3, 4}, small_result = {8, 39};
+
+// Opens, runs and closes the model once for each call that it makes, with that call failing.
+void fail_each_call(const Blobs& model, std::vector<float> input, const std::vector<float>& wanted) {
+    const int at_rest = test_opencl::objects();
+    std::vector<float> result;
+    const auto forward = [&](TarnNet* net) {
+        result.assign(wanted.size(), 0);
+        Tarn_Net_SetInputData(net, 0, input.data());
+        Tarn_Net_SetOutputData(net, 0, result.data());
+        return Tarn_Net_Forward(net, nullptr);
+    };
+    bool has_failed = true;
+    for (int n = 1; has_failed; ++n) {
+        SCOPED_TRACE(n);
+        test_opencl::fail_call(n);
+        OpenNet opened(model);
+        if (opened.status) {
+            ASSERT_EQ(test_opencl::objects(), at_rest);
+            opened.open();
+            ASSERT_EQ(opened.status, 0);
+        }
+        EXPECT_TRUE(forward(opened.net) == 0 || forward(opened.net) == 0);     // a failure doesn't last
+        EXPECT_EQ(result, wanted);
+        opened.close();
+        ASSERT_EQ(test_opencl::objects(), at_rest);
+        has_failed = test_opencl::fail_call(0) >= n;
+    }
+}
 
 TarnClNetState& pool_of(TarnNet& net) { return *at<TarnClNetState>(&net, net.net_state); }
 TarnTensor& buffer_of(TarnNet& net, size_t i) {
@@ -126,30 +155,23 @@ TEST(OpenClModel, APartEqualsTheWhole) {
 
 TEST(OpenClModel, EveryCallMayFail) {
     NEEDS_OPENCL();
-    const Blobs model = small_model();
-    std::vector<float> input = small_input, result;
-    const auto forward = [&](TarnNet* net) {
-        result.assign(small_result.size(), 0);
-        Tarn_Net_SetInputData(net, 0, input.data());
-        Tarn_Net_SetOutputData(net, 0, result.data());
-        return Tarn_Net_Forward(net, nullptr);
-    };
-    bool has_failed = true;
-    for (int n = 1; has_failed; ++n) {
-        SCOPED_TRACE(n);
-        test_opencl::fail_call(n);
-        OpenNet opened(model);
-        if (opened.status) {
-            ASSERT_EQ(test_opencl::objects(), 0);
-            opened.open();
-            ASSERT_EQ(opened.status, 0);
-        }
-        EXPECT_TRUE(forward(opened.net) == 0 || forward(opened.net) == 0);     // a failure doesn't last
-        EXPECT_EQ(result, small_result);
-        opened.close();
-        ASSERT_EQ(test_opencl::objects(), 0);
-        has_failed = test_opencl::fail_call(0) >= n;
-    }
+    fail_each_call(small_model(), small_input, small_result);
+    EXPECT_EQ(test_opencl::objects(), 0);
+}
+
+TEST(OpenClModel, LayersWithMemoryOfTheirOwnLeaveNoneAfterAFailure) {
+    NEEDS_OPENCL();
+    const ClReference keeps_the_programs;
+    const std::vector<float> weights = fractions(12, 1);
+    NetBuilder b(DataType::f16);
+    const Tensor x = b.input({1, 1, 3, 3});
+    Tensor y = conv(b, x, {.kernel = 3, .pad = 1, .winograd_on_opencl = true}, Floats(weights).first(9));
+    y = instance_norm(b, conv(b, y, {.kernel = 3, .pad = 1}, x));
+    b.output(top_k(b, lstm(b, y, weights, Floats(weights).first(4), Floats(weights).last(4)), 2)[0]);
+    const Blobs model = b.finish(Backend::opencl);
+    const std::vector<float> input = fractions(9, 2);
+    const std::vector<float> wanted = OpenNet(model).run({input});
+    fail_each_call(model, input, wanted);
 }
 
 TEST(OpenClModel, DamagedModelsLeadNowhere) {
