@@ -20,7 +20,7 @@ double peak_rate() {
                 _Pragma("unroll") for (int i = 0; i < 8; ++i) sums[i] = mad(sums[i], factor, 1.0f);
             out[get_global_id(0)] = sums[0] + sums[1] + sums[2] + sums[3] + sums[4] + sums[5] + sums[6] + sums[7];
         })";
-    const double time = PlainKernel(source).time(items, PlainBuffer(4 * items).memory, 0.5f);
+    const double time = PlainKernel(source).time({items}, PlainBuffer(4 * items).memory, 0.5f);
     return double(items * rounds * 8 * 4) / time;
 }
 

@@ -1,6 +1,6 @@
 // Times on the OpenCL device: of a net, and of a plain kernel to hold it against. Both want a ClReference to live.
 //
-//     const double ratio = forward_time(b, shape) / PlainKernel(source).time(items, out, in);
+//     const double ratio = forward_time(b, shape) / PlainKernel(source).time({items}, out, in);
 #pragma once
 #include <cstdlib>
 #include <vector>
@@ -58,13 +58,14 @@ public:
     PlainKernel(const PlainKernel&) = delete;
     ~PlainKernel() { tarn_clReleaseKernel(kernel), tarn_clReleaseProgram(program); }
 
-    // In milliseconds.
-    double time(size_t items, const auto&... arguments) const {
+    // In milliseconds. The driver chooses the work groups, as it does for a layer that hasn't been tuned.
+    double time(const std::vector<size_t>& items, const auto&... arguments) const {
         cl_uint index = 0;
         (check(!tarn_clSetKernelArg(kernel, index++, sizeof arguments, &arguments)), ...);
         const cl_command_queue queue = tarn_cl_get_queue();
         return fastest([&] {
-            check(!tarn_clEnqueueNDRangeKernel(queue, kernel, 1, nullptr, &items, nullptr, 0, nullptr, nullptr));
+            check(!tarn_clEnqueueNDRangeKernel(queue, kernel, cl_uint(items.size()), nullptr, items.data(), nullptr, 0,
+                                               nullptr, nullptr));
             check(!tarn_cl_finish());
         }, opencl_turns);
     }

@@ -1,4 +1,7 @@
 // OpenCL's element maps and movers at 32 x 272 x 272, beside a kernel that only copies so many floats.
+//
+// The copy is timed twice. Over the rows and planes that layers are launched with, PoCL's work groups run down the
+// columns; in one flat run they follow the memory, which is several times faster.
 #include <vector>
 
 #include "opencl_bench.h"
@@ -11,13 +14,15 @@ using namespace ops;
 namespace {
 constexpr Shape shape = {1, 32, 272, 272}, quarter = {1, 32, 136, 136}, half = {1, 16, 272, 272};
 
-double copy_time() {
+double copy_time(const std::vector<size_t>& items) {
     const PlainKernel copy(R"(
         kernel void plain(global float4* out, global const float4* in) {
-            out[get_global_id(0)] = in[get_global_id(0)];
+            const int row = get_global_id(2) * get_global_size(1) + get_global_id(1);
+            const int place = row * get_global_size(0) + get_global_id(0);
+            out[place] = in[place];
         })");
     const PlainBuffer out(shape.elements()), in(shape.elements());
-    return copy.time(shape.elements() / 4, out.memory, in.memory);
+    return copy.time(items, out.memory, in.memory);
 }
 
 struct Row {
@@ -85,7 +90,9 @@ int main() {
     for (const Row& row : rows) {
         NetBuilder b;
         b.output(row.layer(b, b.input(row.input)));
-        const double time = forward_time(b, row.input), copy = copy_time();
-        std::printf("%-44s %9.2f ms = %7.2f x the copy (%.2f ms)\n", row.name, time, time / copy, copy);
+        const double time = forward_time(b, row.input);
+        const double copy = copy_time({shape.w / 4, shape.h, shape.c}), flat = copy_time({shape.elements() / 4});
+        std::printf("%-28s %7.2f ms = %6.2f x the copy (%.2f ms), %6.2f x the flat one (%.2f ms)\n", row.name, time,
+                    time / copy, copy, time / flat, flat);
     }
 }
