@@ -63,7 +63,7 @@ TEST(OpenClKernels, EachIsAskedForByACase) {
     std::set<uint32_t> named;
     for (const Family& family : families)
         for (const Case& c : family.cases())
-            if (!family.only_on && runs_in_both_precisions(c)) open_and_note_records(c, named);
+            if (family.only_on != Backend::vulkan && runs_in_both_precisions(c)) open_and_note_records(c, named);
 
     std::vector<std::string> unused;
     for (const std::string& name : cl_kernel_names())

@@ -48,6 +48,7 @@ const Refusal refusals[] = {
     {"pads along N", bad, bordered, [](TarnNet& net) { parameter(net, 0, 40) = 1, parameter(net, 0, 44) = -1u; }},
     {"pads along C", bad, [](auto& b, auto x) { return pad3d(b, x, {}); },
      [](TarnNet& net) { parameter(net, 0, 60) = 1, parameter(net, 0, 64) = -1u; }},
+    {"a volume where the shape rule knows planes only", bad, bordered, nullptr, {2, 4, 6, 6, 3}},
     {"an unknown border", no_kernel, [](auto& b, auto x) { return pad(b, x, {.mode = BorderMode{4}}); }},
     {"blocks of 3 to items", bad, [](auto& b, auto x) { return space_to_batch(b, x, 3); }},
     {"items to blocks of 1", bad, [](auto& b, auto x) { return batch_to_space(b, x, 1); }},

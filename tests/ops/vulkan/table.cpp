@@ -70,7 +70,7 @@ TEST(VulkanTable, EachOpTypeGetsItsRecordOrNone) {
 TEST(VulkanTable, EachRecordHasACaseInEachOfItsTypes) {
     std::set<std::pair<uint32_t, DataType>> seen;
     for (const Family& family : families)
-        for (const Case& c : family.cases())
+        for (const Case& c : family.only_on == Backend::opencl ? Cases{} : family.cases())
             for (const DataType type : types)
                 if (std::ranges::count(c.types, type) ||
                     (family.every_type_on_vulkan && is_quantised(type) && !c.only_as_listed))
