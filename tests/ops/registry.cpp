@@ -37,6 +37,13 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
     EXPECT_EQ(Tarn_Backend_GetVersion(1, version), tarn_no_backend);
 }
 
+TEST(Registry, EveryPlaceButTheFirstHoldsTheRecordOfItsId) {
+    const TarnOpRegistry& registry = *tarn_op_registry();
+    EXPECT_EQ(registry.records[0], nullptr);
+    for (uint32_t place = 1; place < registry_size; ++place)
+        EXPECT_EQ(registry.records[place] ? registry.records[place]->id : 0, registry.ids[place]) << "place " << place;
+}
+
 TEST(Registry, ALayerGetsOneKernelAndAlignedOutputs) {
     std::vector<std::byte> block(4096);
     TarnNet* const net = tarn_arena_init(block.data(), uint32_t(block.size()));
