@@ -6,6 +6,7 @@
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 #include "pool.h"
+#include "runs.h"
 #include "support/opencl.h"
 
 // The sums come between the last reading of x under its own name, and that under the other.
@@ -56,4 +57,35 @@ TEST(OpenClMoves, AStridedSliceMayNameTheRecordOfACrop) {
     Blobs model = b.finish(Backend::opencl);
     state_word(*graph_of(model), 0, 0) = named_by_id | op_crop.opencl[0]->record.id;
     EXPECT_EQ(OpenNet(model).run({{0, 1, 2, 3, 4, 5, 10, 11, 12, 13, 14, 15}}), (std::vector<float>{3, 4, 13, 14}));
+}
+
+// Pitches stay those of the plan, so they no longer follow from the shape.
+TEST(OpenClMoves, ASmallerInputGivesWhatANetOfItsSizeDoes) {
+    NEEDS_OPENCL();
+    const ClReference runtime;
+    Tensor (*const layers[])(NetBuilder&, Tensor) = {
+        [](auto& b, auto x) { return reshape(b, x, {1, -1, 0, 0}); },
+        [](auto& b, auto x) { return flatten(b, x); },
+        [](auto& b, auto x) { return split(b, x, dim_w, 2)[1]; },
+        [](auto& b, auto x) { return tile(b, x, {1, 2, 2, 3}); },
+        [](auto& b, auto x) { return permute(b, x, {dim_n, dim_w, dim_c, dim_h}); },
+        [](auto& b, auto x) { return transpose(b, x, {0, 1, 3, 2}); },
+        [](auto& b, auto x) { return pad(b, x, {.pad = 1, .mode = BorderMode::reflect}); },
+        [](auto& b, auto x) { return interleave(b, {x, x, x}); },
+        [](auto& b, auto x) { return space_to_batch(b, x, 2); },
+        [](auto& b, auto x) { return upsample(b, x, 2); },
+    };
+    constexpr Shape large = {2, 3, 10, 14}, small = {2, 3, 4, 6};
+    for (const auto& layer : layers) {
+        const auto result_if_planned_for = [&](const Shape& planned) {
+            NetBuilder b;
+            b.output(layer(b, b.input(planned)));
+            OpenNet opened(b.finish(Backend::opencl));
+            fill_pool_with_nan(opened.net);
+            const std::vector<float> result = run_at(opened, small);
+            EXPECT_EQ(opened.status, 0) << &layer - layers;
+            return result;
+        };
+        EXPECT_EQ(result_if_planned_for(large), result_if_planned_for(small)) << &layer - layers;
+    }
 }
