@@ -189,9 +189,12 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         middle.resize(std::min(middle.size(), most_merged));
         _tag_RAWImage& fused = middle[0];
         const float isp_gain = std::exchange(fused.ispGain, 1);
-        // A refusal leaves every frame alone, and the burst goes on with them. Without memory all but the first are lost.
-        if (brivex_fuse_frames(middle, true, setup) == no_memory) return no_memory;
+        const int status = brivex_fuse_frames(middle, true, setup);
         fused.ispGain = isp_gain;
+        // Without memory all frames but the first are lost. A refusal leaves them alone, and the burst goes on.
+        if (status == no_memory) return no_memory;
+        // The result is in both of the first two frames, exposed like the sharper one.
+        if (status == ok) copy_exposure(fused, working[size_t(levels - 2)]);
         if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
             joined = true;
             ++merged;
@@ -230,6 +233,15 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         copy_samples(original, frame);
     }
     return ok;
+}
+
+void copy_exposure(const _tag_RAWImage& from, _tag_RAWImage& to) {
+    to.ev = from.ev;
+    to.sensorGain = from.sensorGain;
+    to.ispGain = from.ispGain;
+    to.totalGain = from.totalGain;
+    to.adrcGain = from.adrcGain;
+    to.shutter = from.shutter;
 }
 
 int param_log(MemMgrHandle memory, const TenebraState& state, const Frames& frames, const TenebraInitParam& setup,

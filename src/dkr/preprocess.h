@@ -24,6 +24,9 @@ struct BurstFrames {
 
 int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel);
 
+// EV, gains and shutter: for a frame that has got the samples of another one.
+void copy_exposure(const _tag_RAWImage& from, _tag_RAWImage& to);
+
 // Says in the log what goes into the run. 2: a frame or the output hasn't the size of the set-up.
 int param_log(MemMgrHandle memory, const TenebraState& state, const std::vector<_tag_RAWImage>& frames,
               const TenebraInitParam& setup, const KVIMOFFSCREEN& output);

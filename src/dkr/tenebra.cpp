@@ -5,6 +5,7 @@
 #include "common/check.h"
 #include "common/log.h"
 #include "common/settings.h"
+#include "dkr/preprocess.h"
 #include "dkr/tenebra_run_main.h"
 
 namespace {
@@ -131,14 +132,8 @@ int tripodInput2Hand(const std::vector<_tag_RAWImage>& frames, std::vector<_tag_
     hand = {frames[0], frames[step + 1]};
     for (size_t i = 2 * step + 2; i < count; ++i) {
         _tag_RAWImage frame = frames[i];
-        const _tag_RAWImage& from = frames[normal];
-        frame.ev = from.ev;
-        frame.sensorGain = from.sensorGain;
-        frame.ispGain = from.ispGain;
-        frame.totalGain = from.totalGain;
-        frame.adrcGain = from.adrcGain;
-        frame.shutter = from.shutter;
-        if (i != normal) copy_samples(from, frame);
+        copy_exposure(frames[normal], frame);
+        if (i != normal) copy_samples(frames[normal], frame);
         hand.push_back(frame);
     }
     for (size_t i = 0; i < hand.size(); ++i)

@@ -17,11 +17,13 @@ struct Burst {
     TenebraInitParam setup = {};
     effect_param effect = {};
 
-    explicit Burst(const std::vector<float>& ev, int depth = 14) : burst(shoot({.size = {64, 48}, .depth = depth, .ev = ev})) {
-        for (size_t i = 0; i < ev.size(); ++i) {
+    explicit Burst(const std::vector<float>& ev, int depth = 14)
+        : Burst(ShootOptions{.size = {64, 48}, .depth = depth, .ev = ev}) {}
+    explicit Burst(const ShootOptions& options) : burst(shoot(options)) {
+        for (size_t i = 0; i < options.ev.size(); ++i) {
             frames.push_back(burst.raw(i));
             frames.back().luxIndex = int(i);
-            frames.back().ev = std::trunc(ev[i]);
+            frames.back().ev = std::trunc(options.ev[i]);
         }
         setup.camerastate = 2;
         setup.ai_workmode = 1;
@@ -94,6 +96,31 @@ TEST(Preprocess, ABrightMiddleExposureJoinsTheMerge) {
         EXPECT_EQ(numbers(sorted.HDRArray)[1], 3);                 // the fusion's other frame stays in its place
         const cv::Mat brightest = samples(sorted.working.back()), third = samples(sorted.working[2]);
         EXPECT_EQ(cv::mean(third)[0] - 1024 > 0.8 * (cv::mean(brightest)[0] - 1024), joins);
+    }
+}
+
+TEST(Preprocess, TheMiddleExposureIsFusedWhicheverFrameIsSharper) {
+    // Frame 2 comes second in the order of exposure. It may leave part of its exposure to the digital gain.
+    const struct { size_t blurred; float isp_gain; } cases[] = {{2, 1}, {3, 1}, {3, 2}};
+    for (const auto& [blurred, isp_gain] : cases) {
+        SCOPED_TRACE(testing::Message() << blurred << ' ' << isp_gain);
+        const float ev = -2 - std::log2(isp_gain);
+        Burst run(ShootOptions{.size = {640, 544}, .ev = {0, 0, ev, -2, -4}, .shift = 0, .rotation = 0});
+        run.frames[2].ev = -2;
+        run.frames[2].ispGain = isp_gain;
+        const cv::Rect patch = run.burst.scene.patches.back(), texture = run.burst.scene.texture;
+        const cv::Mat1w taken = run.burst.frames[3].clone(), clean = run.burst.clean[3];
+        cv::Mat1w flattened = run.burst.frames[blurred](texture);
+        flattened.setTo(cv::mean(flattened));
+
+        BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
+        ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
+        const _tag_RAWImage& middle = sorted.HDRArray[1];
+        const auto light = [&](const cv::Mat& frame) { return cv::mean(frame(patch))[0] - middle.blackLevel[0]; };
+        EXPECT_NEAR(light(samples(middle)) * middle.ispGain / light(clean), 1, 0.15);
+        if (isp_gain > 1) continue;
+        EXPECT_LT(noise_between(samples(middle), clean, patch), 0.85 * noise_between(taken, clean, patch));
+        EXPECT_LT(noise_between(samples(middle), clean, texture), 2 * noise_between(taken, clean, texture));
     }
 }
 

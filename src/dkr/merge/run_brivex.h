@@ -16,4 +16,5 @@
 int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, bool spatial, TenebraInitParam& setup,
                KVIMOFFSCREEN& output);
 
+// Leaves the result in frame 1 as well.
 int brivex_fuse_frames(std::vector<_tag_RAWImage>& frames, bool spatial, TenebraInitParam& setup);
