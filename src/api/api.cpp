@@ -27,8 +27,9 @@ size_t work_buffer_size(int64_t pixels) {
         const int number = property_number(name);
         return (number >= 1 && number < 4096 ? size_t(number) : usual) * mib;
     };
-    if (pixels <= 8081920) return wanted("vendor.norvale.vrl_8MBWorkingbuffer", 350);
-    if (pixels <= 12192768) return 350 * mib;
+    constexpr int64_t eight_megapixels = 8081920, twelve_megapixels = 12192768;   // at most
+    if (pixels <= eight_megapixels) return wanted("vendor.norvale.vrl_8MBWorkingbuffer", 350);
+    if (pixels <= twelve_megapixels) return 350 * mib;
     return wanted("vendor.norvale.vrl_16MBWorkingbuffer", 250);
 }
 

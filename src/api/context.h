@@ -30,7 +30,7 @@ private:
 
 struct VrlContext {
     int32_t camera_mode = 0;
-    int32_t camera_state = 2;                  // hand-held, demosaic fusion
+    int32_t camera_state = state_hand_held;
     int32_t width = 0, height = 0;
     int32_t platform = 0;
     WorkBuffer work_buffer;                    // none for camera modes below 1

@@ -12,12 +12,13 @@
 #include "common/fixed_point.h"
 #include "common/records.h"
 #include "common/settings.h"
+#include "dkr/camera_state.h"
 
 // Conditions on the run in progress.
 using Condition = bool (*)();
 inline bool always() { return true; }
 inline bool never() { return false; }
-inline bool linear_fusion() { return GlobalCamerastate == 3; }
+inline bool linear_fusion() { return GlobalCamerastate == state_linear; }
 inline bool linear_fusion_or_scene_10() { return linear_fusion() || GlobalSceneMode == 10; }
 inline bool not_in_scene_10() { return GlobalSceneMode != 10; }
 template <int limit> bool lux_index_below() { return GlobalLuxIndex < limit; }

@@ -13,6 +13,7 @@
 #include "dkr/tuning.h"
 
 constexpr size_t most_merged = 16;   // frames that a merge takes
+constexpr int working_bits = 14, working_most = (1 << working_bits) - 1;
 
 struct BurstFrames {
     const std::vector<_tag_RAWImage>& input;   // as the caller added them
@@ -26,10 +27,6 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
 // EV, gains and shutter: for a frame that has got the samples of another one.
 void copy_exposure(const _tag_RAWImage& from, _tag_RAWImage& to);
-
-// Says in the log what goes into the run. 2: a frame or the output hasn't the size of the set-up.
-int param_log(MemMgrHandle memory, const TenebraState& state, const std::vector<_tag_RAWImage>& frames,
-              const TenebraInitParam& setup, const KVIMOFFSCREEN& output);
 
 // Samples and black levels of all frames, as far as those aren't in the new range already.
 void batchConvertRawBits(std::vector<_tag_RAWImage>& frames, int depth);

@@ -1,7 +1,7 @@
 // The differently exposed frames of one burst, from their alignment to their fusion: each stage fills in what the
 // next ones read.
 //
-//     RAW_HDR hdr(HDRArray, 3, ai_workmode, camerastate != 3, &faces, camerastate, portrait_mask);
+//     RAW_HDR hdr(HDRArray, 3, ai_workmode, camerastate != state_linear, &faces, camerastate, portrait_mask);
 //
 // Frames are in ascending order of exposure; the last one is the reference. Thumbnails are a quarter as wide and high.
 #pragma once

@@ -83,7 +83,7 @@ int Tenebra_Init(MemMgrHandle memory, TenebraState** state, TenebraInitParam* se
     const int ai_workmode = setup->ai_workmode, loglevel = setup->loglevel;
     INVARIANT(ai_workmode >= 0 && ai_workmode <= 2);
     INVARIANT(loglevel >= 0 && loglevel <= 4);
-    if (setup->camerastate == 1) setup->ai_workmode = 0;
+    if (setup->camerastate == state_tripod) setup->ai_workmode = 0;
 
     *state = new TenebraState;
     (*state)->ai_workmode = setup->ai_workmode;
@@ -114,7 +114,7 @@ int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag
     PerfTimer timer("Tenebra_Run -|");
 
     std::vector<_tag_RAWImage> working = frames;
-    if (setup->camerastate == 1)
+    if (setup->camerastate == state_tripod)
         if (const int status = tripodInput2Hand(frames, working)) return status;
     state->ai_model_index_cur = setup->ai_model_index[0];
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "common/records.h"
+#include "dkr/camera_state.h"
 #include "dkr/state.h"
 
 const LibVersion* Tenebra_GetVersion();

@@ -12,12 +12,14 @@
 #include "common/settings.h"
 #include "common/view.h"
 #include "dkr/ai_run.h"
+#include "dkr/camera_state.h"
 #include "dkr/correct_image.h"
 #include "dkr/deghost/deghost.h"
 #include "dkr/deghost/hdr_alignment.h"
 #include "dkr/fusion/demosaic_fusion.h"
 #include "dkr/fusion/linear_fusion.h"
 #include "dkr/merge/merge.h"
+#include "dkr/param_log.h"
 #include "dkr/portrait_mask.h"
 #include "dkr/preprocess.h"
 #include "dkr/raw_hdr.h"
@@ -33,18 +35,19 @@ void dump(const _tag_RAWImage& frame, const char* name, int number = 0) {
     SaveData(frame.data, frame.width * frame.height * 2, name, dump_prefix, number);
 }
 
-void multiply(const _tag_RAWImage& frame, float factor, int most) {
+void multiply(const _tag_RAWImage& frame, float factor) {
     const int gain_q10 = to_int(factor * 1024 + 0.5f);
     const OutS16 raw = samples(frame);
     parallel_rows(raw.rows, [&](int y) {
-        for (int16_t& v : raw.row(y)) v = int16_t(std::clamp<int64_t>((int64_t{v} * gain_q10) >> 10, -most, most));
+        for (int16_t& v : raw.row(y))
+            v = int16_t(std::clamp<int64_t>((int64_t{v} * gain_q10) >> 10, -working_most, working_most));
     });
 }
 
 void clamp_to_14_bits(const _tag_RAWImage& frame) {
     const OutS16 raw = samples(frame);
     parallel_rows(raw.rows, [&](int y) {
-        for (int16_t& v : raw.row(y)) v = std::clamp<int16_t>(v, 0, 16383);
+        for (int16_t& v : raw.row(y)) v = std::clamp<int16_t>(v, 0, working_most);
     });
 }
 
@@ -78,7 +81,7 @@ private:
 void even_out_greens(Stages& stage, const _tag_RAWImage& frame, int threshold, int mode, const char* step) {
     cv::Mat raw = retyped(samples(frame), CV_16SC1), before;
     log_at(2, "dcraw_GIC begin");
-    dcraw_GIC(raw, before, threshold, 14, _tag_NOR_BAYER_PATITEMN(frame.bayer), mode);
+    dcraw_GIC(raw, before, threshold, working_bits, _tag_NOR_BAYER_PATITEMN(frame.bayer), mode);
     log_at(2, "dcraw_GIC end");
     stage.step(step);
 }
@@ -112,16 +115,14 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (const int status = stage("param_log", [&] { return param_log(memory, state, working, setup, output); })) return status;
 
     // A run that ends early leaves a frame of the burst.
-    _tag_RAWImage out = input[working.size() - 1];
-    out.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    _tag_RAWImage out = in_output(input[working.size() - 1], output);
     copy_samples(input[working.size() - 1], out);
     if (const int status = stage("preprocess", [&] { return preprocess(state, burst, setup, &effect, cancel); })) {
         correct_raw_image(out, setup.lsc);
         return status;
     }
     _tag_RAWImage& merged = MFArray[0];
-    out = merged;
-    out.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    out = in_output(merged, output);
 
     for (int i = 0; const _tag_RAWImage& frame : HDRArray) dump(frame, "%s/hdr_frames_beforelsc_%d.raw", i++);
     Buffer<uint16_t> gains(memory, size_t(out.width) * size_t(out.height));
@@ -157,7 +158,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     const float missing_gain = refine_digital_gain(merged);
     const int merge_status = stage("RAWMFDenoise", [&] { return RAWMFDenoise(MFArray, shading, setup, effect, output, module); });
     dump(merged, "%s/hdr_mfnr.raw");
-    if (missing_gain > 1) multiply(out, missing_gain, (1 << merged.bitDepth) - 1);
+    if (missing_gain > 1) multiply(out, missing_gain);
     gains = {};
     if (merge_status != ok) return merge_status;
 
@@ -179,13 +180,15 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         stage("Run_AIdenoise_GPU_thread", [&] { ai->start(merged); return ok; });
     }
 
-    RAW_HDR hdr(HDRArray, unsigned(HDRArray.size()), setup.ai_workmode, setup.camerastate != 3, &setup.faces, setup.camerastate, portrait_mask);
+    const bool linear = setup.camerastate == state_linear;
+    RAW_HDR hdr(HDRArray, unsigned(HDRArray.size()), setup.ai_workmode, !linear, &setup.faces, setup.camerastate,
+                portrait_mask);
     stage.step("raw_hdr construct");
     stage("get_warp_martix", [&] { get_warp_martix(hdr); });
     stage("deghost_hardmask", [&] { deghost_hardmask(hdr); });
     stage("raw_warp", [&] { raw_warp(hdr, burst.working, MFArray, setup.croprect); });
     estimate_portrait_bright(hdr, &setup.tuning.lPortraitBright, setup.faces, GlobalCameraMode);
-    if (setup.camerastate == 3) stage("linearfusion_preprocess", [&] { linearfusion_preprocess(hdr); });
+    if (linear) stage("linearfusion_preprocess", [&] { linearfusion_preprocess(hdr); });
     else stage("demosic_preprocess", [&] { demosic_preprocess(hdr); });
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
 
@@ -193,7 +196,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (const int status = wait_for_ai()) return status;
         dump(merged, "%s/AI_denoise_Out.raw");
     }
-    if (missing_gain > 1) multiply(merged, missing_gain, 16383);
+    if (missing_gain > 1) multiply(merged, missing_gain);
     debug.keep_merged(out, merged);
     if (ai) {
         log_at(2, "saveData hdr_s2u1 begin");
@@ -224,7 +227,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     }
 
     cv::Mat result = retyped(samples(out), CV_16SC1);
-    if (setup.camerastate == 3) {
+    if (linear) {
         stage("linearfusion_hdrplus", [&] { linearfusion_hdrplus(hdr, merged, result, effect); });
     } else {
         log_at(2, "demosaic_hdr begin");
@@ -235,7 +238,9 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (setup.ai_workmode == 2) stage("run_ai_denoise", [] {});   // no network works on the result
 
     stage("apply_awbgain_scale", [&] {
-        apply_awbgain_scale(result, merged.awbGain, _tag_NOR_BAYER_PATITEMN(merged.bayer), 0, std::exp2(float(bits - 14)), 14, bits, true);
+        const auto pattern = _tag_NOR_BAYER_PATITEMN(merged.bayer);
+        const float to_callers_depth = std::exp2(float(bits - working_bits));
+        apply_awbgain_scale(result, merged.awbGain, pattern, 0, to_callers_depth, working_bits, bits, true);
     });
     SaveData(out.data, out.width * out.height * 2, "%s/fusion_out3_awb_%dx%d.raw", dump_prefix, out.width, out.height);
     debug.hand_out(input);

@@ -144,7 +144,7 @@ void deghost_hardmask(RAW_HDR& hdr) {
     if (!hdr.demosaic_fusion)
         calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.gray_track, hdr.raw_mats[hdr.ref_id],
                         _tag_NOR_BAYER_PATITEMN(hdr.bayer), hdr.bit_depth, hdr.ghost_map, hdr.hl_ghost);
-    if (hdr.camerastate == 1) {                    // nothing is expected to move before a tripod
+    if (hdr.camerastate == state_tripod) {         // nothing is expected to move before a tripod
         hdr.ghost_map.setTo(0);
         hdr.hl_ghost.setTo(0);
     }

@@ -42,6 +42,11 @@ int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading,
     }
 }
 
+_tag_RAWImage in_output(_tag_RAWImage frame, const KVIMOFFSCREEN& output) {
+    frame.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    return frame;
+}
+
 void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid) {
     constexpr int border = 4;   // px
     narrow(crop, {valid.left + border, valid.top + border, valid.right - border, valid.bottom - border});
@@ -49,8 +54,7 @@ void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid) {
 
 void finish_merge(_tag_RAWImage& frame, const GainPlanes& shading, const KVIMOFFSCREEN& output) {
     frame.ispGain = 1;
-    _tag_RAWImage merged = frame;
-    merged.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+    const _tag_RAWImage merged = in_output(frame, output);
     apply_lsc_digitalgain(merged, shading);
     copy_samples(merged, frame);
 }

@@ -22,6 +22,9 @@ float refine_digital_gain(_tag_RAWImage& frame);
 int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, TenebraInitParam& setup,
                  const effect_param& effect, KVIMOFFSCREEN& output, int module);
 
+// A frame like this one, whose samples are the output's.
+_tag_RAWImage in_output(_tag_RAWImage frame, const KVIMOFFSCREEN& output);
+
 // Narrows the crop to what modules 1 and 3 report as valid, less a border.
 void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid);
 

@@ -66,8 +66,7 @@ int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, b
         log_at(2, "Brivex Version: %s BuildDate: %s", version.version, version.build_date);
 
         _tag_RAWImage& frame = MFArray[0];
-        _tag_RAWImage merged = frame;
-        merged.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+        const _tag_RAWImage merged = in_output(frame, output);
         {
             Brivex library(MFArray, spatial);
             tune(library.md, frame.totalGain);

@@ -37,8 +37,7 @@ int run_raw_mf(std::vector<_tag_RAWImage>& MFArray, const _tag_NOR_LenshadingTab
         // What the fusion leaves out lies outside the crop, but later stages blur across its edge.
         const __tag_rect valid = fusion->getValidRect();
         correct_beyond({valid.right, valid.bottom}, frame, mosaic);
-        _tag_RAWImage merged = frame;
-        merged.data = reinterpret_cast<uint16_t*>(output.pu8Plane[0]);
+        const _tag_RAWImage merged = in_output(frame, output);
         copy_samples(frame, merged);
         narrow_to_inside(setup.croprect, valid);
         fusion->collectGarbage();
