@@ -85,7 +85,8 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
     image.i32Height = picture_height(image.i32Width, image.i32Height);
     Buffer<uint16_t> copy;
     KVIMOFFSCREEN output = packed(image, copy, context.hard_copy);
-    const int status = guarded([&] { return Tenebra_Run(context.mem_mgr, context.pipeline, frames, &setup, &output, cancel); });
+    const int status =
+        guarded([&] { return Tenebra_Run(context.mem_mgr, context.pipeline, frames, &setup, &output, cancel); });
     spread(copy, image, image.i32Height);
     if (status == ok) *crop = reported_crop(setup.croprect, *crop);
     return status;
@@ -104,7 +105,8 @@ int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_
             context->hard_copy = property_number("vendor.norvale.vrl_isHardCopy") == 1;
             context->width = width;
             context->height = picture_height(width, height);
-            if (context->camera_mode >= 1) context->work_buffer = WorkBuffer(work_buffer_size(int64_t{width} * context->height));
+            if (context->camera_mode >= 1)
+                context->work_buffer = WorkBuffer(work_buffer_size(int64_t{width} * context->height));
         }
         *handle = context.release();
         return has_size ? ok : bad_argument;
@@ -153,15 +155,18 @@ int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const
     });
 }
 
-int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output, const VrlTuningBlock* tuning, int32_t scene_mode,
-                    __tag_rect* crop, VrlCancelCallback cancel_callback, void* cancel_user_data) {
+int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output,
+                    const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
+                    VrlCancelCallback cancel_callback, void* cancel_user_data) {
     return one_at_a_time([&] {
         require(context && output && crop, bad_argument);
         const KVIMOFFSCREEN& image = output->images[0];
         *crop = {0, 0, image.i32Width, image.i32Height};
         require(context->pipeline, not_set_up);
         dump_raw_info(*context, faces, scene_mode);
-        const int status = guarded([&] { return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data}); });
+        const int status = guarded([&] {
+            return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data});
+        });
         context->end_burst();
         return status;
     });

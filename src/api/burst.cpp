@@ -26,11 +26,13 @@ void check_image(const KVIMOFFSCREEN& image) {
     expect(image.i32Width > 0 && image.i32Height > 0 && image.i32Width % 2 == 0 && image.i32Height % 2 == 0,
            "width and height must be even!");
     expect(image.pu8Plane[0], "an image has no samples!");
-    expect(image.i32Pitch[0] == 0 || image.i32Pitch[0] >= 2 * int64_t{image.i32Width}, "a pitch is shorter than a row!");
+    expect(image.i32Pitch[0] == 0 || image.i32Pitch[0] >= 2 * int64_t{image.i32Width},
+           "a pitch is shorter than a row!");
 }
 
 void check_black_levels(const VrlInputInfo& info, int depth) {
-    for (const int32_t level : info.blackLevel) expect(level >= 0 && level < (1 << depth) - 1, "a black level is out of range!");
+    for (const int32_t level : info.blackLevel)
+        expect(level >= 0 && level < (1 << depth) - 1, "a black level is out of range!");
 }
 
 void check_lens_shading(const VrlInputInfo& info) {
@@ -41,7 +43,8 @@ void check_lens_shading(const VrlInputInfo& info) {
 }
 
 void check_exposure(const VrlInputInfo& info, int pattern) {
-    for (const float factor : {info.shutter, info.sensorGain, info.ispGain, info.shutter * info.sensorGain * info.ispGain})
+    const float exposure = info.shutter * info.sensorGain * info.ispGain;
+    for (const float factor : {info.shutter, info.sensorGain, info.ispGain, exposure})
         expect(positive(factor), "shutter, sensorGain and ispGain must be positive!");
     for (const Channel c : {channel_r, channel_gr, channel_b})
         expect(positive(white_balance(info, pattern, c)), "a white-balance gain isn't positive!");
@@ -102,7 +105,8 @@ void spread(const Buffer<uint16_t>& copy, const KVIMOFFSCREEN& image, int32_t he
         std::memcpy(image.pu8Plane[0] + y * pitch, copy.data() + y * size_t(image.i32Width), row);
 }
 
-int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info, _tag_RAWImage* raw) {
+int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info,
+                   _tag_RAWImage* raw) {
     if (!image || !info) return bad_argument;
     const auto [depth, pattern] = RawFormat(format);
     *raw = {};
@@ -144,7 +148,10 @@ void default_black_levels(VrlInputInfo& info, uint32_t format) {
 }
 
 _tag_NOR_LenshadingTable lens_shading(const VrlInputInfo& info) {
-    _tag_NOR_LenshadingTable lsc = {.bEnableLSC = info.bEnableLSC, .i32LSCWidth = grid, .i32LSCHeight = grid, .flscTable = {}};
+    _tag_NOR_LenshadingTable lsc = {.bEnableLSC = info.bEnableLSC,
+                                    .i32LSCWidth = grid,
+                                    .i32LSCHeight = grid,
+                                    .flscTable = {}};
     for (size_t c = 0; c < 4; ++c) {
         if (info.flscTable[0][0] < 0.1f) std::ranges::fill(lsc.flscTable[c], 1.0f);
         else std::ranges::copy(info.flscTable[c], lsc.flscTable[c]);

@@ -19,7 +19,8 @@ KVIMOFFSCREEN packed(KVIMOFFSCREEN image, Buffer<uint16_t>& copy, bool always);
 // Brings samples from the copy, when there is one, back to the image.
 void spread(const Buffer<uint16_t>& copy, const KVIMOFFSCREEN& image, int32_t height);
 
-int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info, _tag_RAWImage* raw);
+int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info,
+                   _tag_RAWImage* raw);
 std::vector<_tag_RAWImage> raw_frames(VrlContext& context);
 
 // Levels of 0 become the usual one of the format.

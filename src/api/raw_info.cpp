@@ -40,7 +40,8 @@ void write_faces(Text& text, const VrlFaceInput* faces) {
     text("face_cnt:%d\r\n", count);
     for (int i = 0; i < count; ++i) {
         const __tag_rect& face = faces->rects[i];
-        text("left:%d\r\ntop:%d\r\nright:%d\r\nbottom:%d\r\nrotation:%d\r\n", face.left, face.top, face.right, face.bottom, faces->rotation);
+        text("left:%d\r\ntop:%d\r\nright:%d\r\nbottom:%d\r\nrotation:%d\r\n", face.left, face.top, face.right,
+             face.bottom, faces->rotation);
     }
 }
 
@@ -68,8 +69,9 @@ void dump_raw_info(const VrlContext& context, const VrlFaceInput* faces, int32_t
     std::tm local = {};
     localtime_r(&now, &local);
     char path[1024];
-    std::snprintf(path, sizeof path, "/data/vendor/camera/%d%02d%02d%02d%02d%02d%04d_%dx%d.txt", local.tm_year + 1900, local.tm_mon + 1,
-                  local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, ++dumps, burst.images[0].i32Width, burst.images[0].i32Height);
+    std::snprintf(path, sizeof path, "/data/vendor/camera/%d%02d%02d%02d%02d%02d%04d_%dx%d.txt", local.tm_year + 1900,
+                  local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, ++dumps,
+                  burst.images[0].i32Width, burst.images[0].i32Height);
     Text text(path);
     if (!text) return;
 
@@ -82,7 +84,8 @@ void dump_raw_info(const VrlContext& context, const VrlFaceInput* faces, int32_t
         text("[InputFrameIndex:%d]\r\n", i);
         text("redGain:%f\r\nblueGain:%f\r\n", double(info.channelGain[site_of(pattern, channel_r)]),
              double(info.channelGain[site_of(pattern, channel_b)]));
-        text("sensorGain:%f\r\nispGain:%f\r\nadrc_gain:%f\r\n", double(info.sensorGain), double(info.ispGain), double(info.adrc_gain));
+        text("sensorGain:%f\r\nispGain:%f\r\nadrc_gain:%f\r\n", double(info.sensorGain), double(info.ispGain),
+             double(info.adrc_gain));
         text("EV[%d]:%f\r\nbFlashUsed:0\r\nCCM:", i, double(burst.ev[i]));
         for (int j = 0; j < 9; ++j) text(j < 8 ? "%f, " : "%f\r\n", 1.0);
         text("shutter:%f\r\nluxIndex:%d\r\nexpIndex:%d\r\n", double(info.shutter), info.luxIndex, info.expIndex);

@@ -47,8 +47,9 @@ int AiRun::release() {
 void* Run_AIDenoiseThread(void* argument) {
     AIThreadArg& pass = *static_cast<AIThreadArg*>(argument);
     log_at(2, "Run_AIDenoiseThread in");
+    const Cancel& cancel = pass.cancel;
     if (pass.skip) log_at(2, "Skip AI denoise, scence skipAID is True!");
-    else pass.result = AIDenoise_Process(pass.handle, pass.param, pass.samples, pass.cancel.callback, pass.cancel.user_data);
+    else pass.result = AIDenoise_Process(pass.handle, pass.param, pass.samples, cancel.callback, cancel.user_data);
     log_at(2, "Run_AIDenoiseThread out,ret =%d", pass.result);
     return nullptr;
 }

@@ -90,7 +90,8 @@ struct CameraMode {
 
     // Alignment
     int tone_segments = 10;                        // in which thumbnails are brought to the reference's brightness
-    bool ghosts_in_highlights = false;             // differences count there as elsewhere; noise is high from a later gain on
+    bool ghosts_in_highlights = false;             // differences count there as elsewhere; noise is high from a later
+                                                   // gain on
     bool finds_fine_ghosts = false;                // of a pixel or two
     bool measures_portrait = false;                // the first face's brightness sets how much faces are lifted
 
@@ -127,7 +128,8 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 528, .module_1 = true},
     {.mode = 530, .merge_gain = 32},
     {.mode = 1173, .bright_enough = 25},
-    {.mode = 1391, .keeps_blurred = true, .module_1_total_gain = 256, .module_1_isp_gain = unlimited, .look = contrast_look},
+    {.mode = 1391, .keeps_blurred = true, .module_1_total_gain = 256, .module_1_isp_gain = unlimited,
+     .look = contrast_look},
     {.mode = 1421, .face_middle = 32},
     {.mode = 1422, .face_middle = 32},
     {.mode = 1424, .keeps_blurred = true},
@@ -136,18 +138,21 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 1554, .selects_by_faces = true, .look = grainy_look},
     {.mode = 1566, .black_shift = {.from = 4, .to = 6, .offset = -32, .slope = 8, .most = 16, .first_level = 1}},
     {.mode = 1587, .difference_divisor = 5, .weight_blur = 12},
-    {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
-     .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
-    {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true, .weight_blur = 12,
-     .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
-    {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12, .protects_portrait = linear_fusion_or_scene_10,
-     .guards_highlights = always, .adjusts_faces = not_in_scene_10, .wavelet_denoise = linear_fusion,
-     .lifts_faces = true, .linear_weight_shift = 7},
+    {.mode = 1651, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true,
+     .weight_blur = 12, .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
+    {.mode = 1655, .reference_range = 2, .module_1_isp_gain = unlimited, .ghosts_in_highlights = true,
+     .weight_blur = 12, .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
+    {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12,
+     .protects_portrait = linear_fusion_or_scene_10, .guards_highlights = always, .adjusts_faces = not_in_scene_10,
+     .wavelet_denoise = linear_fusion, .lifts_faces = true, .linear_weight_shift = 7},
     {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .measures_portrait = true,
      .wavelet_denoise = always},
-    {.mode = 2319, .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16, .second_frame = true},
+    {.mode = 2319,
+     .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16,
+                     .second_frame = true},
      .module_1 = true, .desaturates = true, .measures_portrait = true},
-    {.mode = 2324, .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
+    {.mode = 2324,
+     .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
      .module_1_isp_gain = unlimited, .merge_gain = 16, .clean_total_gain = 64, .clean_divisor = 5, .merges_more = true},
     {.mode = 2329, .colour_shift = colour_shift_13, .fades_shading = true, .module_1 = true, .merge_gain = 64,
      .clean_total_gain = 60, .clean_divisor = 3, .look = portrait_look, .measures_portrait = true,

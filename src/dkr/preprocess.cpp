@@ -128,7 +128,8 @@ int report_reference(TenebraInitParam& setup, const Cancel& cancel) {
 }
 }
 
-int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel) {
+int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect,
+               const Cancel& cancel) {
     PerfTimer timer("preprocess");
     Frames& working = burst.working;
     const int width = working[0].width, height = working[0].height;
@@ -147,7 +148,9 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     if (levels == 3) keep_one_darkest(working);
     const int n = int(working.size());
     const _tag_RAWImage& last = working.back();
-    int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) { return std::abs(frame.ev - last.ev) <= same_exposure; }));
+    int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) {
+        return std::abs(frame.ev - last.ev) <= same_exposure;
+    }));
     log_at(1, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", merged, levels);
     const auto refuse = [](const char* why) {
         report_error("Bad argument", "preprocess", __FILE__, __LINE__, why);
@@ -169,7 +172,8 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     drop_faces_outside(setup.faces, {width, height});
 
     ColourRatio ratio;
-    if (lsc.bEnableLSC) ratio.most = std::max(std::ranges::max(grid(lsc, channel_r)), std::ranges::max(grid(lsc, channel_b)));
+    if (lsc.bEnableLSC)
+        ratio.most = std::max(std::ranges::max(grid(lsc, channel_r)), std::ranges::max(grid(lsc, channel_b)));
     config_sn_param(state, setup, effect, &ratio, last.totalGain);
     perf_timer_step(&timer, "config_sn_param");
     batchConvertRawBits(working, working_bits);
@@ -249,8 +253,8 @@ void batchConvertRawBits(Frames& frames, int depth) {
         for (_tag_RAWImage& frame : frames) std::ranges::fill(frame.blackLevel, black);
     const bool convert_black = frames[0].blackLevel[0] <= 960;   // else it is one of 14 bits already
     for (_tag_RAWImage& frame : frames) {
-        CovertRawToCertainBit(reinterpret_cast<unsigned char*>(frame.data), reinterpret_cast<unsigned char*>(frame.data), frame.width,
-                              frame.height, frame.pitch, frame.bitDepth, depth);
+        unsigned char* const bytes = reinterpret_cast<unsigned char*>(frame.data);
+        CovertRawToCertainBit(bytes, bytes, frame.width, frame.height, frame.pitch, frame.bitDepth, depth);
         const int shift = depth - frame.bitDepth;
         if (convert_black)
             for (int32_t& black : frame.blackLevel) black = shift >= 0 ? black << shift : black >> -shift;

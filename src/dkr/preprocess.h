@@ -23,7 +23,8 @@ struct BurstFrames {
     cv::Mat copies[2];                         // samples of the last and of the second-to-last frame of HDRArray
 };
 
-int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect, const Cancel& cancel);
+int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect,
+               const Cancel& cancel);
 
 // EV, gains and shutter: for a frame that has got the samples of another one.
 void copy_exposure(const _tag_RAWImage& from, _tag_RAWImage& to);

@@ -20,7 +20,8 @@ int init_ai(TenebraState& state, const TenebraInitParam& setup) {
     state.ai_param.iUse_hta = setup.use_hta;
     const LibVersion* const version = AIDenoise_GetVersion();
     log_at(2, "ai_denoise version: %s date:%s ", version->version, version->build_date);
-    log_at(1, "iModelindex=%d,iUse_hta=%d,iAdd_noise=%d", state.ai_param.iModelindex, state.ai_param.iUse_hta, state.ai_param.iAdd_noise);
+    log_at(1, "iModelindex=%d,iUse_hta=%d,iAdd_noise=%d", state.ai_param.iModelindex, state.ai_param.iUse_hta,
+           state.ai_param.iAdd_noise);
 
     if (state.skipAID) return ok;   // the model isn't one: without a network every AI call leaves the frame alone
 
@@ -61,8 +62,8 @@ void log_global_settings(TenebraState& state, const std::vector<_tag_RAWImage>& 
 }
 
 const LibVersion* Tenebra_GetVersion() {
-    static constexpr LibVersion version = {6, 0, 125233050, 144, "Norvale_TENEBRA_6.0.125233050.144", "Jun 19 2024, 11:07:18",
-                                           "Norvale Vesperine"};
+    static constexpr LibVersion version =
+        {6, 0, 125233050, 144, "Norvale_TENEBRA_6.0.125233050.144", "Jun 19 2024, 11:07:18", "Norvale Vesperine"};
     return &version;
 }
 
@@ -73,9 +74,10 @@ int Tenebra_Init(MemMgrHandle memory, TenebraState** state, TenebraInitParam* se
     log_at(1, "Calvera Version:%s, BuildDate:%s", Tenebra_GetVersion()->version, Tenebra_GetVersion()->build_date);
     log_at(1, "dumppath %s", setup->dumppath);
     log_at(1, "function %s in", __func__);
-    log_at(1, "loglevel=%d,workBuffer=%p,handle=%p,width=%d,height=%d,platform=%d,cameramode=%d,camerastate=%d,enable_hvx=%d",
-           setup->loglevel, static_cast<void*>(memory), static_cast<void*>(*state), setup->width, setup->height, setup->platform,
-           setup->cameramode, setup->camerastate, int(setup->enable_hvx));
+    log_at(1, "loglevel=%d,workBuffer=%p,handle=%p,width=%d,height=%d,platform=%d,cameramode=%d,camerastate=%d,"
+              "enable_hvx=%d",
+           setup->loglevel, static_cast<void*>(memory), static_cast<void*>(*state), setup->width, setup->height,
+           setup->platform, setup->cameramode, setup->camerastate, int(setup->enable_hvx));
     log_at(1, "ai_workmode=%d,ai_model_index[0]=%d", setup->ai_workmode, setup->ai_model_index[0]);
     log_at(1, "enable_bpc=%d,enable_inputgic=%d", int(setup->enable_bpc), int(setup->enable_inputgic));
 
@@ -106,8 +108,8 @@ int Tenebra_Uninit(TenebraState* state) {
     return status;
 }
 
-int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag_RAWImage>& frames, TenebraInitParam* setup,
-                KVIMOFFSCREEN* output, const Cancel& cancel) {
+int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag_RAWImage>& frames,
+                TenebraInitParam* setup, KVIMOFFSCREEN* output, const Cancel& cancel) {
     if (frames.empty()) return nothing_to_do;
     log_at(1, "function %s in", __func__);
     log_global_settings(*state, frames, *setup);
@@ -137,8 +139,8 @@ int tripodInput2Hand(const std::vector<_tag_RAWImage>& frames, std::vector<_tag_
         hand.push_back(frame);
     }
     for (size_t i = 0; i < hand.size(); ++i)
-        log_at(2, "tripod[%d]:ev %5.1f,sensorgain %.2f,digital_gain %.1f,totalgain %.2f,adrc_gain %.1f,shutter %.1f", int(i),
-               double(hand[i].ev), double(hand[i].sensorGain), double(hand[i].ispGain), double(hand[i].totalGain),
-               double(hand[i].adrcGain), double(hand[i].shutter));
+        log_at(2, "tripod[%d]:ev %5.1f,sensorgain %.2f,digital_gain %.1f,totalgain %.2f,adrc_gain %.1f,shutter %.1f",
+               int(i), double(hand[i].ev), double(hand[i].sensorGain), double(hand[i].ispGain),
+               double(hand[i].totalGain), double(hand[i].adrcGain), double(hand[i].shutter));
     return ok;
 }

@@ -20,8 +20,8 @@ int Tenebra_Uninit(TenebraState* state);
 
 // Frames are packed: rows follow one another without a gap. The pipeline works on their samples in place. The output
 // has their size and format; it holds a plausible picture whatever the status is.
-int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag_RAWImage>& frames, TenebraInitParam* setup,
-                KVIMOFFSCREEN* output, const Cancel& cancel);
+int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag_RAWImage>& frames,
+                TenebraInitParam* setup, KVIMOFFSCREEN* output, const Cancel& cancel);
 
 // A burst from a tripod has three exposures, of which the normal one comes last. Makes of it what a hand-held burst
 // looks like; 2 when the number of frames leaves no normal one.

@@ -86,7 +86,8 @@ void even_out_greens(Stages& stage, const _tag_RAWImage& frame, int threshold, i
     stage.step(step);
 }
 
-void give_grain_back(Stages& stage, _tag_RAWImage noisy, const _tag_RAWImage& denoised, int intensity, bool evens_out_greens) {
+void give_grain_back(Stages& stage, _tag_RAWImage noisy, const _tag_RAWImage& denoised, int intensity,
+                     bool evens_out_greens) {
     cv::Mat copy;
     if (evens_out_greens) {
         samples(noisy).copyTo(copy);
@@ -106,13 +107,15 @@ int check_cancel(const Cancel& cancel, Ends ends) {
 }
 
 int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector<_tag_RAWImage>& input,
-                     const std::vector<_tag_RAWImage>& working, TenebraInitParam& setup, KVIMOFFSCREEN& output, const Cancel& cancel) {
+                     const std::vector<_tag_RAWImage>& working, TenebraInitParam& setup, KVIMOFFSCREEN& output,
+                     const Cancel& cancel) {
     Stages stage("Tenebra_Run_Main -||");
     BurstFrames burst{.input = input, .working = working, .MFArray = {}, .HDRArray = {}, .copies = {}};
     std::vector<_tag_RAWImage> &MFArray = burst.MFArray, &HDRArray = burst.HDRArray;
     effect_param effect = {};
     const int bits = working[0].bitDepth;
-    if (const int status = stage("param_log", [&] { return param_log(memory, state, working, setup, output); })) return status;
+    if (const int status = stage("param_log", [&] { return param_log(memory, state, working, setup, output); }))
+        return status;
 
     // A run that ends early leaves a frame of the burst.
     _tag_RAWImage out = in_output(input[working.size() - 1], output);
@@ -128,7 +131,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     Buffer<uint16_t> gains(memory, size_t(out.width) * size_t(out.height));
     const GainPlanes shading = gain_planes(gains.data(), {out.width, out.height});
     stage("lsc_rescale", [&] {
-        lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain, shading_strength(GlobalCameraMode, GlobalIspGain));
+        lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain,
+                    shading_strength(GlobalCameraMode, GlobalIspGain));
     });
     stage("apply_lsc_digitalgain", [&] {
         for (const _tag_RAWImage& frame : HDRArray) apply_lsc_digitalgain(frame, shading);
@@ -156,7 +160,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     DebugFrames debug;
     debug.keep_first(merged, shading);
     const float missing_gain = refine_digital_gain(merged);
-    const int merge_status = stage("RAWMFDenoise", [&] { return RAWMFDenoise(MFArray, shading, setup, effect, output, module); });
+    const int merge_status =
+        stage("RAWMFDenoise", [&] { return RAWMFDenoise(MFArray, shading, setup, effect, output, module); });
     dump(merged, "%s/hdr_mfnr.raw");
     if (missing_gain > 1) multiply(out, missing_gain);
     gains = {};
@@ -221,7 +226,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (setup.ai_workmode == 1) {
         dump(merged, "%s/MFBeforeBackFillNoiseXRT.raw");
         stage("backfill_lumnoise_with_mask", [&] {
-            backfill_Lumnoise_with_mask(out, merged, merged.bitDepth, effect.ai_intensity, effect.ai_portrait_intensity, portrait_mask);
+            backfill_Lumnoise_with_mask(out, merged, merged.bitDepth, effect.ai_intensity, effect.ai_portrait_intensity,
+                                        portrait_mask);
         });
         dump(merged, "%s/MFAfterBackFillNoiseXRT.raw");
     }

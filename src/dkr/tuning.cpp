@@ -26,13 +26,16 @@ constexpr TuningByGain tunings[] = {
 // Where neither the caller nor the table above has a tuning.
 void tune_by_mode(VrlTuningParam& tuning, const CameraMode& mode, float gain) {
     const int intensity = std::min(to_int(gain / 3 + 80), 95);
-    tuning = {.use_outer_param = 0, .bright_ness = 0, .curve_shadow = 0, .curve_mid = 0, .curve_highlight = 0, .curve_contrast = 0,
-              .tone_contrast = 0, .tone_length = std::max(10 - to_int(2 * gain / 5), 1), .ai_intensity = intensity,
-              .ai_portrait_intensity = intensity, .sharpness = std::max(80 - to_int(gain / 2), 0), .fEVBase = 100, .lPortraitBright = 0};
+    tuning = {};
+    tuning.tone_length = std::max(10 - to_int(2 * gain / 5), 1);
+    tuning.ai_intensity = tuning.ai_portrait_intensity = intensity;
+    tuning.sharpness = std::max(80 - to_int(gain / 2), 0);
+    tuning.fEVBase = 100;
     if (mode.look) mode.look(tuning, gain);
 }
 
-float colour_shift(const ColourShift& shift, const TenebraState& state, const TenebraInitParam& setup, float gain, bool shaded) {
+float colour_shift(const ColourShift& shift, const TenebraState& state, const TenebraInitParam& setup, float gain,
+                   bool shaded) {
     if (state.ai_model_index_cur != shift.ai_model || (shift.on_hta && setup.use_hta < 1)) return 0;
     if (gain > 200) return shaded ? shift.dark_shaded : shift.dark;
     if (gain > 128) return shaded ? shift.dim_shaded : shift.dim;
@@ -48,9 +51,19 @@ int saturation(float isp_gain) {
 int select_tuning(VrlTuningParam* tuning, const VrlTuningBlock* block, float gain) {
     *tuning = {};
     if (block && block->magic == VRL_TUNING_MAGIC) {
-        *tuning = {1, block->bright_ness, block->curve_shadow, block->curve_mid, block->curve_highlight, block->curve_contrast,
-                   block->tone_contrast, block->tone_length, block->ai_intensity, block->ai_portrait_intensity, block->sharpness,
-                   block->fEVBase, block->lPortraitBright};
+        *tuning = {1,
+                   block->bright_ness,
+                   block->curve_shadow,
+                   block->curve_mid,
+                   block->curve_highlight,
+                   block->curve_contrast,
+                   block->tone_contrast,
+                   block->tone_length,
+                   block->ai_intensity,
+                   block->ai_portrait_intensity,
+                   block->sharpness,
+                   block->fEVBase,
+                   block->lPortraitBright};
         tuning->ai_intensity = std::clamp(tuning->ai_intensity, 0, 100);
         tuning->ai_portrait_intensity = std::clamp(tuning->ai_portrait_intensity, 0, 100);
         tuning->sharpness = std::clamp(tuning->sharpness, 0, 107);
@@ -58,15 +71,26 @@ int select_tuning(VrlTuningParam* tuning, const VrlTuningBlock* block, float gai
     }
     for (const TuningByGain& entry : tunings)
         if (entry.limit > gain) {
-            *tuning = {.use_outer_param = 1, .bright_ness = entry.bright_ness, .curve_shadow = 0, .curve_mid = 0, .curve_highlight = 0,
-                       .curve_contrast = 0, .tone_contrast = 20, .tone_length = entry.tone_length, .ai_intensity = entry.ai_intensity,
-                       .ai_portrait_intensity = entry.ai_portrait_intensity, .sharpness = 0, .fEVBase = 100, .lPortraitBright = 0};
+            *tuning = {.use_outer_param = 1,
+                       .bright_ness = entry.bright_ness,
+                       .curve_shadow = 0,
+                       .curve_mid = 0,
+                       .curve_highlight = 0,
+                       .curve_contrast = 0,
+                       .tone_contrast = 20,
+                       .tone_length = entry.tone_length,
+                       .ai_intensity = entry.ai_intensity,
+                       .ai_portrait_intensity = entry.ai_portrait_intensity,
+                       .sharpness = 0,
+                       .fEVBase = 100,
+                       .lPortraitBright = 0};
             break;
         }
     return ok;
 }
 
-int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_param* effect, ColourRatio* ratio, float gain) {
+int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_param* effect, ColourRatio* ratio,
+                    float gain) {
     const CameraMode& mode = camera_mode(setup.cameramode);
     log_at(1, "pHandle->ai_model_index_cur = %d", state.ai_model_index_cur);
     const float shift = colour_shift(mode.colour_shift, state, setup, gain, ratio->most > 2);
@@ -75,14 +99,25 @@ int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_p
 
     VrlTuningParam& tuning = setup.tuning;
     if (!tuning.use_outer_param) tune_by_mode(tuning, mode, gain);
-    const int difference = setup.faces.count ? std::clamp(to_int((gain - 32) * 0.5f), 0, 40) : std::clamp(to_int((gain - 24) * 0.5f), 0, 50);
-    *effect = {.bright_ness = tuning.bright_ness, .curve_shadow = tuning.curve_shadow, .curve_mid = tuning.curve_mid,
-               .curve_highlight = tuning.curve_highlight, .curve_contrast = tuning.curve_contrast, .tone_contrast = tuning.tone_contrast,
-               .tone_length = tuning.tone_length, .ai_intensity = tuning.ai_intensity,
-               .ai_portrait_intensity = tuning.ai_portrait_intensity, .noise_backfill = std::min(to_int(2 * gain + 80), 100),
-               .mf_noisevar = std::min(to_int(gain / 2 + 25), 100), .mf_difftor = difference / mode.difference_divisor,
-               .sharpness = tuning.sharpness, .sn_scale = 1, .fEVBase = float(tuning.fEVBase) / 100,
-               .lPortraitBright = tuning.lPortraitBright, .lSaturation = mode.desaturates ? saturation(GlobalIspGain) : 0};
+    const int difference = setup.faces.count ? std::clamp(to_int((gain - 32) * 0.5f), 0, 40)
+                                             : std::clamp(to_int((gain - 24) * 0.5f), 0, 50);
+    *effect = {.bright_ness = tuning.bright_ness,
+               .curve_shadow = tuning.curve_shadow,
+               .curve_mid = tuning.curve_mid,
+               .curve_highlight = tuning.curve_highlight,
+               .curve_contrast = tuning.curve_contrast,
+               .tone_contrast = tuning.tone_contrast,
+               .tone_length = tuning.tone_length,
+               .ai_intensity = tuning.ai_intensity,
+               .ai_portrait_intensity = tuning.ai_portrait_intensity,
+               .noise_backfill = std::min(to_int(2 * gain + 80), 100),
+               .mf_noisevar = std::min(to_int(gain / 2 + 25), 100),
+               .mf_difftor = difference / mode.difference_divisor,
+               .sharpness = tuning.sharpness,
+               .sn_scale = 1,
+               .fEVBase = float(tuning.fEVBase) / 100,
+               .lPortraitBright = tuning.lPortraitBright,
+               .lSaturation = mode.desaturates ? saturation(GlobalIspGain) : 0};
 
     log_at(1, "use_outer_param = %d", int(tuning.use_outer_param));
     log_at(1, "mf_noisevar = %d", effect->mf_noisevar);
@@ -101,6 +136,7 @@ int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_p
     log_at(1, "lPortraitBright = %d", effect->lPortraitBright);
     log_at(1, "lSaturation = %d", effect->lSaturation);
     const float* const colour = ratio->lsc_color_ratio;
-    log_at(1, "lsc_color_ratio = %f %f %f %f", double(colour[0]), double(colour[1]), double(colour[2]), double(colour[3]));
+    log_at(1, "lsc_color_ratio = %f %f %f %f", double(colour[0]), double(colour[1]), double(colour[2]),
+           double(colour[3]));
     return ok;
 }

@@ -16,4 +16,5 @@ struct ColourRatio {
 };
 
 // The gain is the total one of the brightest frame. Writes the tuning of the set-up, too, when there is none.
-int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_param* effect, ColourRatio* ratio, float gain);
+int config_sn_param(const TenebraState& state, TenebraInitParam& setup, effect_param* effect, ColourRatio* ratio,
+                    float gain);

@@ -10,7 +10,8 @@ inline int same_colour_inside(int i, int size) { return i < 0 ? i & 1 : i < size
 
 // Each sample goes through `convert` on its way.
 template <class Convert> void fetch_window(In16 frame, cv::Point corner, Out16 window, Convert&& convert) {
-    const int left = std::clamp(-corner.x, 0, window.cols), right = std::clamp(frame.cols - corner.x, left, window.cols);
+    const int left = std::clamp(-corner.x, 0, window.cols);
+    const int right = std::clamp(frame.cols - corner.x, left, window.cols);
     for (int y = 0; y < window.rows; ++y) {
         const uint16_t* const from = &frame(same_colour_inside(corner.y + y, frame.rows), 0);
         uint16_t* const to = &window(y, 0);

@@ -58,7 +58,8 @@ cv::Mat bayer_interG_bilinear(const cv::Mat& src, int pattern) {
             const int beside = in(y, x > 0 ? x - 1 : 1) + in(y, x < right ? x + 1 : right - 1);
             const int above = in(y > 0 ? y - 1 : 1, x) + in(y < bottom ? y + 1 : bottom - 1, x);
             const bool edge_row = y == 0 || y == bottom, edge_column = x == 0 || x == right;
-            const int rounding = edge_row && (y > 0 || x == 0) ? 0 : 2;   // corners are cut off, but for the top right one
+            // Corners are cut off, but for the top right one.
+            const int rounding = edge_row && (y > 0 || x == 0) ? 0 : 2;
             if (edge_row != edge_column) out(y, x) = uint16_t((edge_row ? beside : above) >> 1);
             else out(y, x) = uint16_t((beside + above + rounding) >> 2);
         }

@@ -40,8 +40,8 @@ NlmNoise noise_of_run() {
 }
 }
 
-int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 source, Out16 destination, int bits, In8 mask,
-                                                 const NlmNoise& noise, const uint32_t (&black_level)[4]) {
+int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 source, Out16 destination, int bits,
+                                                 In8 mask, const NlmNoise& noise, const uint32_t (&black_level)[4]) {
     return guarded([&] {
         require(source.rows >= 2 && source.cols >= 2 && destination.size() == source.size(), bad_argument);
         const Tiling across(source.cols), down(source.rows);
@@ -69,7 +69,8 @@ int NLMRawDenoise(Out16 source, Out16 destination, int bits) {
            double(noise.low_isp_gain), double(noise.fScale), double(noise.fScale1));
     const int status = guarded([&] {
         const cv::Mat1b mask(source.rows / 16 * 2, source.cols / 16 * 2, uint8_t(255));
-        return Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, source, destination, bits, mask, noise, {0, 0, 0, 0});
+        return Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, source, destination, bits, mask, noise,
+                                                            {0, 0, 0, 0});
     });
     if (status == ok) copy_rows(destination, source);
     perf_timer_step(&timer, "Multi_Layer_Single_Frame_Denoise_MultiThread");

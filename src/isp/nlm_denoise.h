@@ -22,5 +22,5 @@ struct NlmNoise {
 
 // What NLMRawDenoise calls. The mask has a pixel for every 8 x 8 samples; black levels are those of the four sites, in
 // 12 bits. Writes the whole destination, which isn't the source, or nothing.
-int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 source, Out16 destination, int bits, In8 mask,
-                                                 const NlmNoise& noise, const uint32_t (&black_level)[4]);
+int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 source, Out16 destination, int bits,
+                                                 In8 mask, const NlmNoise& noise, const uint32_t (&black_level)[4]);

@@ -98,7 +98,8 @@ void nlm_block_accumulate(In16 level, In8 guide, int y, const Neighbours& n, con
 constexpr int neighbours_q7 = 128;     // how much the neighbours count beside the block itself
 
 // The mask begins where the level does. A rest of two rows or columns stays unwritten: it lies in the margin.
-void nlm_level_denoise(In16 level, In8 guide, Out16 out, int k, In8 mask, const NlmTables& tables, const BlockRow& sums) {
+void nlm_level_denoise(In16 level, In8 guide, Out16 out, int k, In8 mask, const NlmTables& tables,
+                       const BlockRow& sums) {
     const int cols = level.cols & ~3;
     const bool ends = cols + 2 > level.cols;            // the last block has nothing to its right
     for (int y = 0; y + 4 <= level.rows; y += 4) {

@@ -4,8 +4,8 @@
 //     NlmScratch scratch(memory, largest_tile);
 //     mlnr_tile_worker({frame, out, 14, mask, tables}, tile, scratch);
 //
-// On each scale a block of 4 x 4 samples is averaged with the eight blocks two samples away, each by a weight that falls
-// with the distance of their guides: 8-bit images of what the eye would see.
+// On each scale a block of 4 x 4 samples is averaged with the eight blocks two samples away, each by a weight that
+// falls with the distance of their guides: 8-bit images of what the eye would see.
 #pragma once
 #include "common/buffer.h"
 #include "isp/nlm_tables.h"

@@ -5,7 +5,8 @@
 #include "isp/sharp_tile.h"
 #include "isp/tiles.h"
 
-int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const SharpSettings& settings) {
+int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination,
+              const SharpSettings& settings) {
     return guarded([&] {
         const int32_t width = source->i32Width, height = source->i32Height;
         const auto [bits, pattern] = RawFormat(source->u32PixelArrayFormat);

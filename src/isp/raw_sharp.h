@@ -24,4 +24,5 @@ struct SharpSettings {
 
 // Frames of 10, 12 or 14 bits, both of one size and format; they may be the same. Status 2: a side that is odd or
 // below 128, or settings out of range; 3: another format; 4: no memory. Then nothing is written.
-int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination, const SharpSettings& settings);
+int raw_sharp(MemMgrHandle memory, const KVIMOFFSCREEN* source, KVIMOFFSCREEN* destination,
+              const SharpSettings& settings);

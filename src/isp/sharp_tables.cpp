@@ -7,10 +7,11 @@
 
 namespace {
 constexpr auto sharp_tone_curve = [] {
-    constexpr uint8_t y[curve_points] = {0,   12,  25,  40,  55,  69,  81,  91,  101, 110, 119, 127, 134, 141, 148, 154,
-                                         160, 165, 170, 174, 179, 182, 186, 190, 193, 196, 199, 202, 205, 207, 210, 212,
-                                         214, 216, 218, 220, 222, 224, 226, 227, 229, 231, 232, 234, 235, 237, 238, 239,
-                                         241, 242, 243, 244, 245, 246, 247, 248, 249, 250, 250, 251, 252, 253, 253, 254};
+    constexpr uint8_t y[curve_points] = {
+        0,   12,  25,  40,  55,  69,  81,  91,  101, 110, 119, 127, 134, 141, 148, 154,
+        160, 165, 170, 174, 179, 182, 186, 190, 193, 196, 199, 202, 205, 207, 210, 212,
+        214, 216, 218, 220, 222, 224, 226, 227, 229, 231, 232, 234, 235, 237, 238, 239,
+        241, 242, 243, 244, 245, 246, 247, 248, 249, 250, 250, 251, 252, 253, 253, 254};
     std::array<float, 2 * curve_points> curve{};
     for (size_t i = 0; i < curve_points; ++i) {
         curve[2 * i] = float(i) / 63;
@@ -62,7 +63,8 @@ void build_detail_gain_table(uint8_t (&table)[128], float sigma, int peak, int b
             table[i] = to_int<uint8_t>((1 - std::exp(-float(i * i) / (2 * sigma * sigma))) * float(peak) + 0.5f);
         } else {
             const int k = n + 10 - i;
-            table[i] = to_int<uint8_t>((1 - double(std::exp(-float(k * k) / 800)) - 0.113) * (peak - base) + base + 0.5);
+            const double above_base = 1 - double(std::exp(-float(k * k) / 800)) - 0.113;
+            table[i] = to_int<uint8_t>(above_base * (peak - base) + base + 0.5);
         }
     }
 }

@@ -8,7 +8,10 @@ namespace {
 // comes back to it.
 uint16_t convert_tile_bits(int sample, int from, int to) {
     constexpr int half = 2;
-    const int level = from < to ? 4 * sample + half : from == to ? sample : to == 12 ? (sample + half) >> 2 : sample >> 2;
+    const int level = from < to    ? 4 * sample + half
+                      : from == to ? sample
+                      : to == 12   ? (sample + half) >> 2
+                                   : sample >> 2;
     return uint16_t(std::min(level, (1 << to) - 1));
 }
 
@@ -131,7 +134,8 @@ void choose_gains(SharpTile& tile, const SharpTables& t, const TileSide& across,
 void unsharp_bayer_box3(const SharpTile& tile, const SharpTables& t, int bits, Out16 out) {
     for (int row = 0; row < out.rows; ++row) {
         const int y = row + sharp_margin;
-        const uint16_t *const in = tile.samples[y], *const above = tile.samples[y - 2], *const below = tile.samples[y + 2];
+        const uint16_t* const in = tile.samples[y];
+        const uint16_t *const above = tile.samples[y - 2], *const below = tile.samples[y + 2];
         int32_t sum[sharp_window];
         for (int x = 0; x < sharp_window; ++x) sum[x] = above[x] + in[x] + below[x];
         for (int col = 0; col < out.cols; ++col) {

@@ -1,4 +1,4 @@
-// Evens out the two greens of a Bayer frame, which differ by a few levels on many sensors and leave a mesh in flat areas.
+// Evens out the two greens of a Bayer frame, which differ a little on many sensors and leave a mesh in flat areas.
 //
 // Each green sample is drawn towards a mean that holds the other green: differences up to the threshold vanish, larger
 // ones lose the threshold. Samples are signed 16-bit words.

@@ -78,7 +78,8 @@ GainPlanes gain_planes(uint16_t* block, cv::Size frame) {
     return planes;
 }
 
-void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pattern, const float* gains, float strength) {
+void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pattern, const float* gains,
+                 float strength) {
     const int Ws = lsc.i32LSCWidth, Hs = lsc.i32LSCHeight;
     INVARIANT(Ws * Hs <= 1024);
     if (lsc.bEnableLSC)
@@ -95,7 +96,8 @@ void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pa
     }
     for (int site = 0; site < 4; ++site) {
         const Out16& plane = planes[size_t(site)];
-        save_mat_dump_scaled(cv::Mat(plane.rows, plane.cols, CV_16UC1, plane.data), 1, "%s/shadingImg_%d.jpg", dump_prefix, site);
+        save_mat_dump_scaled(cv::Mat(plane.rows, plane.cols, CV_16UC1, plane.data), 1, "%s/shadingImg_%d.jpg",
+                             dump_prefix, site);
     }
 }
 
@@ -113,7 +115,8 @@ void lsc_resize(const _tag_NOR_LenshadingTable& lsc, Out16 mosaic, int pattern, 
 
 void apply_lsc_digitalgain(const _tag_RAWImage& raw, const GainPlanes& planes) {
     if (!is_bayer_pattern(raw.bayer))
-        error_occurs("Bad argument", __func__, __FILE__, __LINE__, cv::format("Unknown raw format  %d\n", raw.bayer).c_str());
+        error_occurs("Bad argument", __func__, __FILE__, __LINE__,
+                     cv::format("Unknown raw format  %d\n", raw.bayer).c_str());
     const int white = (1 << raw.bitDepth) - 1;
     const Out16 frame = samples(raw);
     parallel_rows(frame.rows / 2 * 2, [&](int y) {

@@ -20,7 +20,8 @@ GainPlanes gain_planes(uint16_t* block, cv::Size frame);
 
 // Fills the planes from the grid and from the white-balance gains of R, G and B; without a grid, from the latter alone.
 // The strength, 0 … 1, tells how much of the shading is corrected: the grid is left with its gains for that.
-void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pattern, const float* gains, float strength);
+void lsc_rescale(_tag_NOR_LenshadingTable& lsc, const GainPlanes& planes, int pattern, const float* gains,
+                 float strength);
 
 // The gains as one image that is laid out like the frame, with even sides. Q10: 64 and more saturate. Here each green
 // has a grid of its own, and all of the shading is corrected. An unknown pattern counts as RGGB without white balance.

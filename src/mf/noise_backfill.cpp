@@ -49,8 +49,8 @@ int backfill_raw_nosie(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised
     return 0;
 }
 
-int backfill_Lumnoise_with_mask(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int depth, int denoise_intensity,
-                                int portrait_intensity, const cv::Mat& portrait_mask) {
+int backfill_Lumnoise_with_mask(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int depth,
+                                int denoise_intensity, int portrait_intensity, const cv::Mat& portrait_mask) {
     log_at(1, "function %s in", "backfill_Lumnoise_with_mask");
     INVARIANT(denoise_intensity >= 0 && denoise_intensity <= 100);
     const int32_t background = gain_q10(denoise_intensity, noisy.awbGain[1]);

@@ -14,5 +14,5 @@ int backfill_raw_nosie(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised
 
 // Only what the four samples of a cell have in common, with an intensity of its own where the portrait mask is set.
 // The mask is 8-bit and of any size, or empty. Returns 0.
-int backfill_Lumnoise_with_mask(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int depth, int denoise_intensity,
-                                int portrait_intensity, const cv::Mat& portrait_mask);
+int backfill_Lumnoise_with_mask(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int depth,
+                                int denoise_intensity, int portrait_intensity, const cv::Mat& portrait_mask);

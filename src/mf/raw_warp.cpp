@@ -64,8 +64,10 @@ struct Warp {
         };
         for (int x = block / 2, left = 0; x < dst.cols - block; x += block, ++left) {
             const int right = std::min(left + 1, grid_x.cols - 1);
-            const Span span = {x, block, {offset(above, left), offset(above, right), offset(below, left), offset(below, right)}};
-            const bool joins = !spans.empty() && span.uniform() && spans.back().uniform() && span.offsets[0] == spans.back().offsets[0];
+            const Span span = {x, block,
+                               {offset(above, left), offset(above, right), offset(below, left), offset(below, right)}};
+            const bool joins = !spans.empty() && span.uniform() && spans.back().uniform() &&
+                               span.offsets[0] == spans.back().offsets[0];
             if (joins && inside(span) && inside(spans.back())) spans.back().width += block;
             else spans.push_back(span);
         }
@@ -95,13 +97,15 @@ struct Warp {
             const uint16_t *const a = displaced(y, x, above, 2), *const b = displaced(y, x, below, 2);
             for (int i = 0; i < 2; ++i)
                 for (int k = 0; k < 2; ++k)
-                    dst(y + i, x + k) = uint16_t(((64 - lower) * a[i * src.pitch + k] + lower * b[i * src.pitch + k] + 32) >> 6);
+                    dst(y + i, x + k) =
+                        uint16_t(((64 - lower) * a[i * src.pitch + k] + lower * b[i * src.pitch + k] + 32) >> 6);
         }
     }
 
     // Eight rows of cells between two rows of centres. Band 0 is the half above the first ones.
     void band(int band) const {
-        const int above = std::clamp(band - 1, 0, grid_x.rows - 1), below = std::min(band, grid_x.rows - 1), last = grid_x.cols - 1;
+        const int above = std::clamp(band - 1, 0, grid_x.rows - 1), below = std::min(band, grid_x.rows - 1);
+        const int last = grid_x.cols - 1;
         const std::vector<Span> spans = spans_between(above, below);
         const int end = spans.empty() ? block / 2 : spans.back().x + spans.back().width;
         for (int row = 0; row < 8; ++row) {
@@ -139,7 +143,8 @@ void convert2Maps(const cv::Mat& offsetX, const cv::Mat& offsetY, cv::Mat& mapX,
     const OutF to_x = mapX, to_y = mapY;
     parallel_rows(to_x.rows, [&](int y) {
         for (int x = 0; x < to_x.cols; ++x) {
-            to_x(y, x) = std::min(std::max(0.0f, from_x(y, x) + float(x)), float(to_x.cols - 1));   // 0 where it isn't a number
+            // In this order, what isn't a number becomes 0.
+            to_x(y, x) = std::min(std::max(0.0f, from_x(y, x) + float(x)), float(to_x.cols - 1));
             to_y(y, x) = std::min(std::max(0.0f, from_y(y, x) + float(y)), float(to_x.rows - 1));
         }
     });

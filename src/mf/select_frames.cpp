@@ -97,9 +97,11 @@ int select_frames(std::span<_tag_RAWImage> frames, int range, int keep, const fa
         Look& look = looks[i];
         const float blur = float(std::abs(int64_t{most} - look.sharpness)) / float(most);
         log_at(2, "input[%d/%d] blurvalue:%f", int(i), count, double(blur));
-        log_at(2, "input[%d/%d] facelum:%f facelumException:%d", int(i), count, double(look.face_deviation), look.odd_face);
+        log_at(2, "input[%d/%d] facelum:%f facelumException:%d", int(i), count, double(look.face_deviation),
+               look.odd_face);
         if ((blur > 0.1f || look.odd_face) && replaced < count - keep) {
-            log_at(3, "input[%d/%d] frame has been checked blured,blurvalue:%f > blurthreshold:%f", int(i), count, double(blur), 0.1);
+            log_at(3, "input[%d/%d] frame has been checked blured,blurvalue:%f > blurthreshold:%f", int(i), count,
+                   double(blur), 0.1);
             if (look.odd_face) log_at(3, "input[%d/%d] frame has been checked facelumException", int(i), count);
             copy_samples(frames[source], frames[i]);
             ++replaced;

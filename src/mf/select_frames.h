@@ -1,6 +1,6 @@
 // Of several frames of one exposure, brings the sharpest one to the front, and replaces blurred ones.
 //
-//     int reference = select_frames(frames, 2, 4, faces);    // the sharper of the first two; keeps 4 frames as they are
+//     int reference = select_frames(frames, 2, 4, faces);    // the sharper of the first two; 4 stay as they are
 #pragma once
 #include <span>
 

@@ -29,8 +29,8 @@ cv::Vec3b displayed(const Colour& colour) {
 }
 }
 
-void spit_raw_bgr_down4(const cv::Mat& src, cv::Mat& dst, cv::Mat& dst_plain, const float* gains, _tag_NOR_BAYER_PATITEMN pattern,
-                        float digital_gain, int black, int depth, bool use_matrix) {
+void spit_raw_bgr_down4(const cv::Mat& src, cv::Mat& dst, cv::Mat& dst_plain, const float* gains,
+                        _tag_NOR_BAYER_PATITEMN pattern, float digital_gain, int black, int depth, bool use_matrix) {
     const int src_h = src.rows, src_w = src.cols, dst_h = dst.rows, dst_w = dst.cols;
     INVARIANT(src_h >= (4 * dst_h));
     INVARIANT(src_w >= (4 * dst_w));
@@ -43,10 +43,12 @@ void spit_raw_bgr_down4(const cv::Mat& src, cv::Mat& dst, cv::Mat& dst_plain, co
 
     each_block<Green::sum>(InS16(src), dst.size(), pattern, [&](int y, int x, const BlockSums& sums) {
         const auto level = [&](int c, int32_t sum, int samples) {
-            return int32_t(std::clamp<int64_t>((int64_t{gain[c]} * (sum - samples * black)) >> (depth + (samples == 8)), 0, 1023));
+            const int64_t light = int64_t{gain[c]} * (sum - samples * black);
+            return int32_t(std::clamp<int64_t>(light >> (depth + (samples == 8)), 0, 1023));
         };
         Colour plain = {level(0, sums.r, 4), level(1, sums.g, 8), level(2, sums.b, 4)}, gained;
-        for (size_t c = 0; c < 3; ++c) gained[c] = int32_t(std::clamp<int64_t>((int64_t{plain[c]} * digital) >> 8, 0, 1023));
+        for (size_t c = 0; c < 3; ++c)
+            gained[c] = int32_t(std::clamp<int64_t>((int64_t{plain[c]} * digital) >> 8, 0, 1023));
         if (use_matrix) {
             apply_matrix(plain);
             apply_matrix(gained);
@@ -60,18 +62,20 @@ void RAWImage_G_downsample(const _tag_RAWImage& raw, cv::Mat& gray, int down_rat
     const int shift = raw.bitDepth - 7;
     INVARIANT(down_ratio == 2 || down_ratio == 4);
     INVARIANT(shift >= 0);
-    if (!is_bayer_pattern(raw.bayer)) error_occurs("Bad argument", __func__, __FILE__, __LINE__, "wrong input bayer format");
+    if (!is_bayer_pattern(raw.bayer))
+        error_occurs("Bad argument", __func__, __FILE__, __LINE__, "wrong input bayer format");
 
     gray.create(raw.height / 2, raw.width / 2, CV_8UC1);
     const int32_t gain = to_int(std::round(raw.ispGain)), black = raw.blackLevel[0];
-    const int upper = column_of(site_of(raw.bayer, raw.bayer == QBP_RGGB || raw.bayer == QBP_GRBG ? channel_gr : channel_gb));
+    const int upper = raw.bayer == QBP_RGGB || raw.bayer == QBP_BGGR ? 1 : 0;   // column of the upper row's green
     const InS16 in = samples(raw);
     const Out8 out = gray;
     parallel_rows(out.rows, [&](int y) {
         const int16_t* const top = &in(2 * y, upper);
         const int16_t* const bottom = &in(2 * y + 1, 1 - upper);
         for (int x = 0; x < out.cols; ++x)
-            out(y, x) = uint8_t(std::clamp<int64_t>((int64_t{top[2 * x] + bottom[2 * x] - 2 * black} * gain) >> shift, 0, 255));
+            out(y, x) =
+                uint8_t(std::clamp<int64_t>((int64_t{top[2 * x] + bottom[2 * x] - 2 * black} * gain) >> shift, 0, 255));
     });
 }
 

@@ -15,8 +15,8 @@
 #include "common/view.h"
 
 // Two 8-bit B, G, R previews for a display, the first with the digital gain. Gains are R, G, B.
-void spit_raw_bgr_down4(const cv::Mat& src, cv::Mat& dst, cv::Mat& dst_plain, const float* gains, _tag_NOR_BAYER_PATITEMN pattern,
-                        float digital_gain, int black, int depth, bool use_matrix);
+void spit_raw_bgr_down4(const cv::Mat& src, cv::Mat& dst, cv::Mat& dst_plain, const float* gains,
+                        _tag_NOR_BAYER_PATITEMN pattern, float digital_gain, int black, int depth, bool use_matrix);
 
 // 8-bit green at half the size; down_ratio is 2 or 4, and changes nothing.
 void RAWImage_G_downsample(const _tag_RAWImage& raw, cv::Mat& gray, int down_ratio);

@@ -9,7 +9,8 @@ namespace {
 void warp_row(In8 in, std::span<const float> from_x, std::span<const float> from_y, std::span<uint8_t> out) {
     for (size_t x = 0; x < out.size(); ++x) {
         const int whole_x = int(from_x[x]), whole_y = int(from_y[x]);
-        const int across = int((from_x[x] - float(whole_x)) * 128), down = int((from_y[x] - float(whole_y)) * 128);   // Q7
+        const int across = int((from_x[x] - float(whole_x)) * 128);   // Q7
+        const int down = int((from_y[x] - float(whole_y)) * 128);
         const uint8_t* const upper = &in(std::clamp(whole_y, 0, in.rows - 2), std::clamp(whole_x, 0, in.cols - 2));
         const uint8_t* const lower = upper + in.pitch;
         const int left = upper[0] * 128 + (lower[0] - upper[0]) * down;

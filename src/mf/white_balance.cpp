@@ -14,9 +14,11 @@ int apply_awbgain_scale(cv::Mat& image, const float* gains, _tag_NOR_BAYER_PATIT
     }
     float site_gain[4];
     awb_gains_to_bayer(gains, site_gain, pattern);
-    const auto q10 = [](float factor) { return uint32_t{to_int<uint16_t>(factor)}; };   // 0 … 64: products stay in 32 bits
+    // 0 … 64: products stay in 32 bits.
+    const auto q10 = [](float factor) { return uint32_t{to_int<uint16_t>(factor)}; };
     uint32_t gain[4];
-    for (int site = 0; site < 4; ++site) gain[site] = q10(inverse ? 1 / site_gain[site] * 1024 + 0.5f : site_gain[site] * 1024);
+    for (int site = 0; site < 4; ++site)
+        gain[site] = q10(inverse ? 1 / site_gain[site] * 1024 + 0.5f : site_gain[site] * 1024);
     const uint32_t scale_q10 = q10(scale * 1024 + 0.5f);
     const uint32_t most = (1u << out_bits) - 1, most_gained = (1u << gain_bits) - 1;
 

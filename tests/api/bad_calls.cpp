@@ -13,7 +13,8 @@ struct Calls {
     int left_out = -1;
     __tag_rect crop = {};
 
-    explicit Calls(const NightBurst& from) : burst(from), images(burst.images()), output(images), picture(burst.options.size) {
+    explicit Calls(const NightBurst& from)
+        : burst(from), images(burst.images()), output(images), picture(burst.options.size) {
         output.images[0].pu8Plane[0] = picture.data;
     }
     // The first status that isn't 0. A run ends the burst even when a frame was refused.
@@ -28,7 +29,9 @@ struct Calls {
         const int status = process(handle);
         return refused == ok ? status : refused;
     }
-    int process(VrlContext* handle) { return NOR_VRL_Process(handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr); }
+    int process(VrlContext* handle) {
+        return NOR_VRL_Process(handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr);
+    }
 
     cv::Mat1w picture;
 };

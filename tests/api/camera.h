@@ -41,13 +41,17 @@ struct Camera {
         VrlInputImages images = burst.images();
         for (int i = 0; i < images.frame_count; ++i) {
             images.frame_index = i;
-            if (const int status = NOR_VRL_AddOneInputInfo(handle, &burst.info[size_t(i)], &images)) return {status, {}, {}};
+            if (const int status = NOR_VRL_AddOneInputInfo(handle, &burst.info[size_t(i)], &images))
+                return {status, {}, {}};
         }
         Shot shot = {ok, cv::Mat1w::zeros(burst.options.size), {}};
         images.images[0].pu8Plane[0] = shot.picture.data;
-        shot.status = NOR_VRL_Process(handle, wishes.faces, &images, wishes.tuning, 0, &shot.crop, wishes.cancel, wishes.user_data);
+        shot.status = NOR_VRL_Process(handle, wishes.faces, &images, wishes.tuning, 0, &shot.crop, wishes.cancel,
+                                      wishes.user_data);
         return shot;
     }
 };
 
-inline bool same_pixels(const cv::Mat& a, const cv::Mat& b) { return a.size() == b.size() && cv::norm(a, b, cv::NORM_INF) == 0; }
+inline bool same_pixels(const cv::Mat& a, const cv::Mat& b) {
+    return a.size() == b.size() && cv::norm(a, b, cv::NORM_INF) == 0;
+}

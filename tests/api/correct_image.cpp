@@ -42,13 +42,15 @@ TEST(CorrectImage, RefusesWhatItCantRead) {
         return NOR_VRL_CorrectImage(camera.handle, &wall.burst.info[0], &wall.images);
     };
     EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.u32PixelArrayFormat = 3361; }), ok);     // 16 bits
-    EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.u32PixelArrayFormat = 1793; }), unsupported_format);
+    EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.u32PixelArrayFormat = 1793; }),
+              unsupported_format);
     EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.pu8Plane[0] = nullptr; }), bad_argument);
     EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.i32Pitch[0] = 640; }), bad_argument);
     EXPECT_EQ(status([](KVIMOFFSCREEN& image, VrlInputInfo&) { image.i32Height = 0; }), bad_argument);
     EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.blackLevel[1] = 4095; }), bad_argument);
     EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.ispGain = 0; }), bad_argument);
     EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.flscTable[1][5] = 0; }), bad_argument);
-    EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.flscTable[0][0] = info.flscTable[1][5] = 0; }), ok);   // no table
+    // No table.
+    EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.flscTable[0][0] = info.flscTable[1][5] = 0; }), ok);
     EXPECT_EQ(status([](KVIMOFFSCREEN&, VrlInputInfo& info) { info.shutter = 0; }), ok);      // not read here
 }

@@ -102,7 +102,9 @@ TEST(RawInfo, IsWrittenWhenThePropertyNamesThisVersion) {
     ASSERT_EQ(texts.size(), 2u);
     std::ranges::sort(texts, {}, [](const std::string& text) { return text.find("face_cnt:0"); });
     EXPECT_TRUE(texts[0].starts_with("Norvale Vesperine Algorithm\r\n[InputFrameIndex:0]\r\nredGain:1.900000\r\n"));
-    EXPECT_NE(texts[1].find("face_cnt:1\r\nleft:1\r\ntop:2\r\nright:3\r\nbottom:4\r\nrotation:90\r\n"), std::string::npos);
+    EXPECT_NE(texts[1].find("face_cnt:1\r\nleft:1\r\ntop:2\r\nright:3\r\nbottom:4\r\nrotation:90\r\n"),
+              std::string::npos);
     const size_t table = texts[0].find("Table R"), next = texts[0].find("Table Gr");
-    EXPECT_EQ(std::count(texts[0].begin() + ptrdiff_t(table), texts[0].begin() + ptrdiff_t(next), ','), VRL_LSC_CELLS - 1);
+    EXPECT_EQ(std::count(texts[0].begin() + ptrdiff_t(table), texts[0].begin() + ptrdiff_t(next), ','),
+              VRL_LSC_CELLS - 1);
 }

@@ -146,7 +146,9 @@ TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {
             const Shot shot = camera.take(burst);
             asked = fail_thread(0);
             if (shot.status == no_thread) ++refused;
-            else EXPECT_TRUE(shot.status == ok && same_pixels(shot.picture, expected.picture)) << n << ": " << shot.status;
+            else
+                EXPECT_TRUE(shot.status == ok && same_pixels(shot.picture, expected.picture))
+                    << n << ": " << shot.status;
         } while (n <= asked);
         EXPECT_EQ(refused, 8);   // the tile merge needs each of its workers; registration and the AI passes do without
     }
@@ -180,7 +182,8 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
             describe(output.images[0], wide.back());
             __tag_rect crop;
             ASSERT_EQ(NOR_VRL_Process(camera.handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr), ok);
-            EXPECT_TRUE(same_pixels(wide.back()(cv::Rect({}, padded.options.size)), expected.picture)) << hard_copy << ' ' << padding;
+            EXPECT_TRUE(same_pixels(wide.back()(cv::Rect({}, padded.options.size)), expected.picture))
+                << hard_copy << ' ' << padding;
             if (padding) {
                 EXPECT_EQ(cv::countNonZero(wide.back().colRange(padded.options.size.width, wide.back().cols) != 7), 0);
             }
@@ -191,9 +194,14 @@ TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
 TEST(Process, EveryCameraModeAndFacesInAnyPlaceGiveAPicture) {
     SWEEP();
     const Property orders("neuron_orders", "identity");   // quicker than the network
-    const NightBurst burst = shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
+    const NightBurst burst =
+        shoot({.size = {640, 480}, .depth = 10, .ev = {0, 0, 0, -2, -2, -4}, .isp_gain = 2, .face = true});
     const cv::Rect face = burst.scene.face;
-    __tag_rect rects[] = {{face.x, face.y, face.br().x, face.br().y}, {600, 400, 640, 480}, {50, 50, 20, 20}, {0, 0, 1, 1}, {9, 9, 99, 99}};
+    __tag_rect rects[] = {{face.x, face.y, face.br().x, face.br().y},
+                          {600, 400, 640, 480},
+                          {50, 50, 20, 20},
+                          {0, 0, 1, 1},
+                          {9, 9, 99, 99}};
     __tag_rect outside = {-5, 0, 40, 4000};
     const VrlFaceInput faces[] = {{0, nullptr, 0}, {5, rects, 1}, {1, &outside, 90}};
     for (size_t i = 0; const CameraMode& mode : camera_modes) {
@@ -219,13 +227,16 @@ TEST(Process, LeavesTheStagesInTheDumpFolderAtLevelFour) {
     __tag_rect crop;
     EXPECT_EQ(NOR_VRL_Process(camera.handle, nullptr, &images, nullptr, 0, &crop, nullptr, nullptr), ok);
     set_log_level(0);
-    for (const char* const name : {"hdr_frames_beforelsc_2", "hdr_frames_afterlsc_0", "hdr_mfnr", "AI_denoise_Out", "fusion_out3_awb_320x240"})
+    for (const char* const name :
+         {"hdr_frames_beforelsc_2", "hdr_frames_afterlsc_0", "hdr_mfnr", "AI_denoise_Out", "fusion_out3_awb_320x240"})
         EXPECT_EQ(std::filesystem::file_size(dumps.path / (std::string(name) + ".raw")), 320u * 240 * 2) << name;
 
     // The merge before and after the AI denoise lie in the caller's frames 1 and 2.
     NEEDS_DENOISE();
     const cv::Rect patch(burst.scene.patches[4].tl() + cv::Point(6, 6), cv::Size(10, 20));
-    const auto noise = [&](const cv::Mat1w& frame) { return cv::norm(frame(patch), frame(patch + cv::Point(2, 0))) / cv::norm(frame(patch)); };
+    const auto noise = [&](const cv::Mat1w& frame) {
+        return cv::norm(frame(patch), frame(patch + cv::Point(2, 0))) / cv::norm(frame(patch));
+    };
     EXPECT_LT(noise(burst.frames[1]), noise(before[0]));
     EXPECT_LT(noise(burst.frames[2]), noise(burst.frames[1]));
 }
@@ -252,7 +263,8 @@ TEST(Handle, AHundredOfThemLeaveNoMemoryAndNoThread) {
     const int running = threads_not_joined();
     const int held = host::blocks_held();
     use(100);
-    EXPECT_LT(mapped() - before, 2'000'000);   // 8 GB: their working buffers have 35 together, heaps of new threads a few
+    // 8 GB: their working buffers have 35 together, heaps of new threads a few.
+    EXPECT_LT(mapped() - before, 2'000'000);
     EXPECT_EQ(threads_not_joined(), running);
     EXPECT_EQ(host::blocks_held(), held);
 }
@@ -275,7 +287,8 @@ TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
         const Shot shot = Camera(burst.options.size).take(burst, {.tuning = &tuning});
         EXPECT_EQ(shot.status, ok);
         const cv::Rect texture = burst.scene.texture;      // two columns away lies the same colour
-        steepness[i] = cv::norm(shot.picture(texture), shot.picture(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
+        steepness[i] =
+            cv::norm(shot.picture(texture), shot.picture(texture + cv::Point(2, 0)), cv::NORM_L1) / texture.area();
     }
     EXPECT_GT(steepness[1], 1.05 * steepness[0]);
 }

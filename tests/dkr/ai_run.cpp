@@ -46,7 +46,8 @@ TEST(AiRun, DenoisesOneFrameAfterAnother) {
         ai.start(burst.raw(i));
         EXPECT_EQ(ai.wait(), ok);
         const cv::Rect wall = burst.scene.patches[3];
-        EXPECT_LT(noise_between(burst.frames[i], burst.clean[i], wall), 0.6 * noise_between(before[i], burst.clean[i], wall));
+        EXPECT_LT(noise_between(burst.frames[i], burst.clean[i], wall),
+                  0.6 * noise_between(before[i], burst.clean[i], wall));
     }
 }
 
@@ -83,7 +84,8 @@ TEST(AiRun, ABurstComesOutWithLessNoise) {
 TEST(AiRun, ACancelThatOnlyItsWorkerSeesEndsTheRun) {
     CancelsBeside caller;
     cv::Mat1w result;
-    EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {CancelsBeside::callback, &caller}), cancelled);
+    EXPECT_EQ(Pipeline("identity").run(shoot({.size = {1200, 900}}), result, {CancelsBeside::callback, &caller}),
+              cancelled);
 }
 
 TEST(AiRun, ABurstGoesOnWithoutIt) {

@@ -73,7 +73,8 @@ TEST(Preprocess, RefusesWhatDoesntGoTogether) {
         Burst run({0, 0, -2, -4});
         spoil(run);
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
-        return preprocess(run.state, sorted, run.setup, &run.effect, {[](int32_t, void*, void*) { return 6; }, nullptr});
+        return preprocess(run.state, sorted, run.setup, &run.effect,
+                          {[](int32_t, void*, void*) { return 6; }, nullptr});
     };
     EXPECT_EQ(status([](Burst&) {}), cancelled);
     EXPECT_EQ(status([](Burst& run) { run.setup.lsc.bEnableLSC = 0; }), bad_argument);
@@ -158,7 +159,8 @@ TEST(Preprocess, SomeCameraModesMoveBlackLevels) {
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
         for (int c = 0; c < 4; ++c)
-            EXPECT_EQ(sorted.working[size_t(frame)].blackLevel[c], 1024 + shifts[c]) << mode << ' ' << isp_gain << ' ' << frame;
+            EXPECT_EQ(sorted.working[size_t(frame)].blackLevel[c], 1024 + shifts[c])
+                << mode << ' ' << isp_gain << ' ' << frame;
     }
 }
 
@@ -169,10 +171,13 @@ TEST(Tripod, BecomesAHandHeldBurst) {
     EXPECT_EQ(numbers(hand), (std::vector{0, 2, 4, 5}));
     EXPECT_EQ(hand[3].shutter, run.frames[4].shutter);
     EXPECT_EQ(cv::norm(samples(hand[3]), samples(run.frames[4]), cv::NORM_INF), 0);
-    for (const size_t count : {0, 1, 4, 7}) EXPECT_EQ(tripodInput2Hand(std::vector(count, run.frames[0]), hand), bad_argument) << count;
+    for (const size_t count : {0, 1, 4, 7})
+        EXPECT_EQ(tripodInput2Hand(std::vector(count, run.frames[0]), hand), bad_argument) << count;
 }
 
 TEST(ShadingStrength, FallsWithTheIspGainInSomeModes) {
-    struct { int mode; float isp_gain, strength; } cases[] = {{515, 1, 1}, {515, 2, 0.6307692f}, {2329, 2.5f, 0.4f}, {2312, 30, 0.4f}, {516, 30, 1}};
-    for (const auto& [mode, isp_gain, strength] : cases) EXPECT_NEAR(shading_strength(mode, isp_gain), strength, 1e-6) << mode;
+    struct { int mode; float isp_gain, strength; } cases[] = {
+        {515, 1, 1}, {515, 2, 0.6307692f}, {2329, 2.5f, 0.4f}, {2312, 30, 0.4f}, {516, 30, 1}};
+    for (const auto& [mode, isp_gain, strength] : cases)
+        EXPECT_NEAR(shading_strength(mode, isp_gain), strength, 1e-6) << mode;
 }

@@ -11,8 +11,10 @@ TEST(Tuning, ComesFromTheCallerOrByGain) {
     block.ai_portrait_intensity = -3;
     block.sharpness = 200;
     block.lPortraitBright = 7;
-    struct { float gain; int tone_length, ai_intensity; } cases[] = {{800, 9, 80}, {1600, 3, 85}, {16499, 1, 100}, {16500, 1, 100}};
-    for (const auto& [gain, tone_length, ai_intensity] : cases) {       // without the magic word the block counts for nothing
+    struct { float gain; int tone_length, ai_intensity; } cases[] = {
+        {800, 9, 80}, {1600, 3, 85}, {16499, 1, 100}, {16500, 1, 100}};
+    // Without the magic word the block counts for nothing.
+    for (const auto& [gain, tone_length, ai_intensity] : cases) {
         select_tuning(&tuning, &block, gain);
         EXPECT_EQ(tuning.tone_length, tone_length) << gain;
         EXPECT_EQ(tuning.ai_intensity, ai_intensity) << gain;

@@ -16,9 +16,11 @@ cv::Mat1w scene(cv::Size size, int most) {
     cv::RNG random(3);
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
-            const double colour = 0.2 + 0.05 * (2 * (y & 1) + (x & 1)), edge = 2 * x + y > size.width + size.height ? 0.45 : 0;
+            const double colour = 0.2 + 0.05 * (2 * (y & 1) + (x & 1)),
+                         edge = 2 * x + y > size.width + size.height ? 0.45 : 0;
             const double stripes = x % 48 < 20 && (y / 2) % 2 ? 0.02 : 0;
-            image(y, x) = uint16_t(std::clamp((colour + edge + stripes + random.gaussian(0.006)) * most, 0.0, double(most)));
+            image(y, x) =
+                uint16_t(std::clamp((colour + edge + stripes + random.gaussian(0.006)) * most, 0.0, double(most)));
         }
     return image;
 }
@@ -37,7 +39,8 @@ struct PlainTile {
     static cv::Mat1i window(const cv::Mat1w& frame, cv::Rect r) {
         cv::Mat1i out(r.size());
         for (int y = 0; y < r.height; ++y)
-            for (int x = 0; x < r.width; ++x) out(y, x) = frame(inside(r.y + y, frame.rows), inside(r.x + x, frame.cols));
+            for (int x = 0; x < r.width; ++x)
+                out(y, x) = frame(inside(r.y + y, frame.rows), inside(r.x + x, frame.cols));
         return out;
     }
     static cv::Mat1i down(const cv::Mat1i& in) {
@@ -57,7 +60,8 @@ struct PlainTile {
     }
     static void add_up(const cv::Mat1i& band, cv::Mat1i& fine) {
         const auto correction = [&](int cell_y, int cell_x, int site) {
-            const int rows = (fine.rows + 3) / 4, cols = (fine.cols + 3) / 4;      // of cells, where the fine level has as many
+            // Of cells, where the fine level has as many.
+            const int rows = (fine.rows + 3) / 4, cols = (fine.cols + 3) / 4;
             const int y = std::clamp(cell_y, 0, rows - 1), x = std::clamp(cell_x, 0, cols - 1);
             return 2 * y < band.rows && 2 * x < band.cols ? band(2 * y + site / 2, 2 * x + site % 2) : 0;
         };
@@ -106,12 +110,14 @@ struct PlainTile {
         return out;
     }
     cv::Mat1i operator()(const cv::Mat1w& frame, cv::Rect tile) const {
-        std::vector<cv::Mat1i> level = {window(frame, {tile.x - 32, tile.y - 32, tile.width + 64, tile.height + 64})}, before;
+        std::vector<cv::Mat1i> level = {window(frame, {tile.x - 32, tile.y - 32, tile.width + 64, tile.height + 64})},
+                               before;
         while (level.size() < 4) level.push_back(down(level.back()));
         for (const cv::Mat1i& image : level) before.push_back(image.clone());
         cv::Mat1i denoised;
         for (int k = 3; k >= 0; --k) {
-            if (k < 3) add_up(cv::min(cv::max(cv::Mat1i(denoised - before[size_t(k) + 1]), -2048), 2047), level[size_t(k)]);
+            if (k < 3)
+                add_up(cv::min(cv::max(cv::Mat1i(denoised - before[size_t(k) + 1]), -2048), 2047), level[size_t(k)]);
             denoised = denoise(level[size_t(k)], k);
         }
         return denoised({32, 32, tile.width, tile.height});
@@ -121,7 +127,7 @@ struct PlainTile {
 
 TEST(NlmDenoise, TilesAgreeWithTheDefinition) {
     const struct { cv::Size frame; cv::Rect tiles[4]; } cases[] = {
-        {{74, 70}, {{0, 0, 74, 70}}},                                                          // one tile is all there is
+        {{74, 70}, {{0, 0, 74, 70}}},   // one tile is all there is
         {{1526, 330}, {{0, 0, 80, 16}, {640, 112, 80, 16}, {1440, 304, 80, 26}, {1520, 0, 6, 16}}},
     };
     const NlmNoise noise = {.fNoiseVar = 25, .fNoiseVar1 = 90, .low_isp_gain = 1.5f, .fScale = 1.4f, .fScale1 = 1.1f};
@@ -138,13 +144,15 @@ TEST(NlmDenoise, TilesAgreeWithTheDefinition) {
         EXPECT_EQ(Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, frame, out, 12, mask, noise, black), ok);
         for (const cv::Rect& tile : c.tiles) {
             if (tile.empty()) continue;
-            const cv::Mat1b tile_mask = all_mask(cv::Range(tile.y / 8, all_mask.rows), cv::Range(tile.x / 8, all_mask.cols));
+            const cv::Mat1b tile_mask =
+                all_mask(cv::Range(tile.y / 8, all_mask.rows), cv::Range(tile.x / 8, all_mask.cols));
             cv::Mat1i expected = PlainTile{noise, black, tile_mask}(frame, tile), got;
             out(tile).convertTo(got, CV_32S);
             EXPECT_EQ(cv::norm(got, expected, cv::NORM_INF), 0) << c.frame << tile;
         }
         const ShuffledRows shuffled;
-        EXPECT_EQ(Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, frame, shuffled_out, 12, mask, noise, black), ok);
+        EXPECT_EQ(Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, frame, shuffled_out, 12, mask, noise, black),
+                  ok);
         EXPECT_EQ(cv::norm(out, shuffled_out, cv::NORM_INF), 0);
     }
 }

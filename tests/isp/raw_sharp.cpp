@@ -22,8 +22,10 @@ cv::Mat1w disc(cv::Size size) {
     cv::RNG random(2);
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
-            const double away = std::hypot(x - size.width / 2, y - size.height / 2) - std::min(size.width, size.height) / 3.0;
-            const double level = 100 + 700.0 * x / size.width + 2400 / (1 + std::exp(away / 2)) + 20 * ((x & 1) + (y & 1));
+            const double away =
+                std::hypot(x - size.width / 2, y - size.height / 2) - std::min(size.width, size.height) / 3.0;
+            const double level =
+                100 + 700.0 * x / size.width + 2400 / (1 + std::exp(away / 2)) + 20 * ((x & 1) + (y & 1));
             image(y, x) = cv::saturate_cast<uint16_t>(level + random.gaussian(25));
         }
     return image;
@@ -41,7 +43,8 @@ struct PlainSharpening {
     }
 
     void tile(int col, int row) {
-        const int W = in.cols, H = in.rows, x0 = std::min(128 * col, W - 128) - 4, y0 = std::min(128 * row, H - 128) - 4;
+        const int W = in.cols, H = in.rows, x0 = std::min(128 * col, W - 128) - 4,
+                  y0 = std::min(128 * row, H - 128) - 4;
         cv::Mat1i p(136, 136), luma(68, 68), mean(68, 68), sharp;
         for (int y = 0; y < 136; ++y)
             for (int x = 0; x < 136; ++x) p(y, x) = sample(y0 + y, x0 + x);
@@ -54,13 +57,15 @@ struct PlainSharpening {
         for (int y = 0; y < 68; ++y)
             for (int x = 0; x < 68; ++x) {
                 int sum = 0;
-                for (int i = 0; i < 25; ++i) sum += luma(std::clamp(y + i / 5 - 2, 0, 67), std::clamp(x + i % 5 - 2, 0, 67));
+                for (int i = 0; i < 25; ++i)
+                    sum += luma(std::clamp(y + i / 5 - 2, 0, 67), std::clamp(x + i % 5 - 2, 0, 67));
                 mean(y, x) = std::min((sum * 163 + 2048) >> 12, 4095);
             }
         if (settings.shadow_strength > 0)
             for (int y = 0; y < 136; ++y)
                 for (int x = 0; x < 136; ++x) {
-                    const int L = luma(y / 2, x / 2), s = 2 * (y % 2) + x % 2, q9 = int(512 / settings.channel_gain[s] + 0.5f);
+                    const int L = luma(y / 2, x / 2), s = 2 * (y % 2) + x % 2,
+                              q9 = int(512 / settings.channel_gain[s] + 0.5f);
                     const int grey = int(settings.black_level[s]) + (((L - t.green_black) * q9 + 256) >> 9);
                     p(y, x) += ((grey - p(y, x)) * t.shadow_weight[L] + 512) >> 10;
                 }
@@ -82,7 +87,9 @@ struct PlainSharpening {
         const int Lt = Lp / 128, Rt = Rp / 128, Tt = Tp / 128, Bt = Bp / 128;
         const int q = detail * t.detail_weight[level], i = std::min((q + 2) >> 2, 127);
         const int boost = (q + 2) >> 2 <= 59 ? t.boost[level] : 0, centre = t.gain_centre[i], border = t.gain_border[i];
-        const auto blend = [&](float w, int one, int two) { return int((1 - w) * float(one) + w * float(two)) + boost; };
+        const auto blend = [&](float w, int one, int two) {
+            return int((1 - w) * float(one) + w * float(two)) + boost;
+        };
         const auto ramp = [](int v, int s, int e) {
             return s == e ? float(v >= s) : std::clamp(float(v - s) / float(e - s), 0.0f, 1.0f);
         };
@@ -106,7 +113,9 @@ struct PlainSharpening {
         const float tx = ramp(x, xs, xe), ty = ramp(y, ys, ye);
         float w = 0;
         switch (corner) {
-        case 3: w = y <= ys || x <= xs ? 1 : y > ye && x > xe ? 0 : 3 * (x - xs) <= 4 * (y - ys) ? 1 - tx : 1 - ty; break;
+        case 3:
+            w = y <= ys || x <= xs ? 1 : y > ye && x > xe ? 0 : 3 * (x - xs) <= 4 * (y - ys) ? 1 - tx : 1 - ty;
+            break;
         case 4: w = y <= ys || x >= xe ? 1 : y > ye && x < xs ? 0 : 3 * (xe - x) > 4 * (y - ys) ? 1 - ty : tx; break;
         case 5: w = y >= ye || x <= xs ? 1 : y < ys && x > xe ? 0 : 3 * (x - xs) > 4 * (ye - y) ? ty : 1 - tx; break;
         case 6: w = y >= ye || x >= xe ? 1 : y < ys && x < xs ? 0 : 4 * (ye - y) >= 3 * (xe - x) ? tx : ty; break;
@@ -119,9 +128,14 @@ struct PlainSharpening {
 TEST(RawSharp, AgreesWithTheDefinitionWhereverATileLies) {
     const SharpSettings plain = {.strength = 60, .strength_base = 30};
     const SharpSettings everywhere = {.strength = 90, .strength_base = 90, .centre_weighting = false};
-    const SharpSettings all = {.strength = 60, .strength_base = 90, .gain_length = 30, .channel_gain = {1.9f, 1, 1.1f, 1.6f},
-                               .black_level = {64, 60, 66, 70}, .white_level = {4000, 4050, 4095, 4095},
-                               .curve_level = 96, .shadow_strength = 85};
+    const SharpSettings all = {.strength = 60,
+                               .strength_base = 90,
+                               .gain_length = 30,
+                               .channel_gain = {1.9f, 1, 1.1f, 1.6f},
+                               .black_level = {64, 60, 66, 70},
+                               .white_level = {4000, 4050, 4095, 4095},
+                               .curve_level = 96,
+                               .shadow_strength = 85};
     const struct { cv::Size size; const SharpSettings& settings; int pattern; } cases[] = {
         {{1400, 1170}, plain, QBP_RGGB}, {{1400, 1170}, all, QBP_RGGB}, {{960, 1180}, plain, QBP_GBRG},
         {{390, 260}, everywhere, QBP_BGGR}, {{130, 128}, plain, QBP_GRBG}};
@@ -150,7 +164,8 @@ TEST(RawSharp, FlatFramesStayAndEdgesGetSteeper) {
     int steepness = 0;
     for (const int strength : {0, 20, 60, 100, 200}) {
         cv::Mat1w frame(200, 300);
-        for (int x = 0; x < frame.cols; ++x) frame.col(x) = 500 + std::clamp(40 * (x / 2 - 75), -200, 200);   // over ten cells
+        // Over ten cells.
+        for (int x = 0; x < frame.cols; ++x) frame.col(x) = 500 + std::clamp(40 * (x / 2 - 75), -200, 200);
         EXPECT_EQ(sharpen(frame, frame, {.strength = strength, .strength_base = strength}), ok);
         const int now = frame(100, 160) - frame(100, 140);
         if (strength == 0) EXPECT_EQ(now, 400);
@@ -162,7 +177,8 @@ TEST(RawSharp, FlatFramesStayAndEdgesGetSteeper) {
 
 TEST(RawSharp, TablesHoldWhatTheirLevelsSay) {
     const LevelTables levels = build_level_tables(0, 4095, 1);
-    const struct { int level, gain; } gains[] = {{0, 1024}, {720, 1024}, {721, 1025}, {1292, 1535}, {1293, 1536}, {4095, 1536}};
+    const struct { int level, gain; } gains[] = {
+        {0, 1024}, {720, 1024}, {721, 1025}, {1292, 1535}, {1293, 1536}, {4095, 1536}};
     for (const auto& g : gains) EXPECT_EQ(levels.level_gain[g.level], g.gain) << g.level;
 
     const SharpTables weak({.strength = 60, .strength_base = 60}, QBP_RGGB);

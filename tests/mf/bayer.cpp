@@ -10,7 +10,8 @@ namespace {
 cv::Mat1w mosaic(int pattern, const int (&level)[3]) {
     cv::Mat1w raw(16, 24);
     for (int y = 0; y < raw.rows; ++y)
-        for (int x = 0; x < raw.cols; ++x) raw(y, x) = uint16_t(level[colour_of(channel_at(pattern, 2 * (y & 1) + (x & 1)))]);
+        for (int x = 0; x < raw.cols; ++x)
+            raw(y, x) = uint16_t(level[colour_of(channel_at(pattern, 2 * (y & 1) + (x & 1)))]);
     return raw;
 }
 }

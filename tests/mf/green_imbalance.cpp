@@ -38,8 +38,10 @@ TEST(GreenImbalance, TouchesGreensInsideTheBorderAlone) {
             dcraw_GIC(img, ref, 300, 14, _tag_NOR_BAYER_PATITEMN(pattern), mode);
             for (int y = 0; y < image.rows; ++y)
                 for (int x = 0; x < image.cols; ++x) {
-                    const bool inside = y >= border && x >= border && y < image.rows - border && x < image.cols - border;
-                    if (!inside || !is_green(pattern, y, x)) ASSERT_EQ(image(y, x), before(y, x)) << pattern << ' ' << y << ' ' << x;
+                    const bool inside =
+                        y >= border && x >= border && y < image.rows - border && x < image.cols - border;
+                    if (!inside || !is_green(pattern, y, x))
+                        ASSERT_EQ(image(y, x), before(y, x)) << pattern << ' ' << y << ' ' << x;
                     else ASSERT_NE(image(y, x), before(y, x)) << pattern << ' ' << y << ' ' << x;
                 }
         }

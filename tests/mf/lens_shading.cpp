@@ -12,7 +12,8 @@ TEST(LensShading, GainsLandOnTheSitesOfTheirColour) {
         cv::Mat1w block(48, 64);
         const GainPlanes planes = gain_planes(block.ptr<uint16_t>(), block.size());
         lsc_rescale(lsc, planes, pattern, gains, 1);
-        for (int site = 0; site < 4; ++site) EXPECT_EQ(planes[size_t(site)](23, 31), expected[channel_at(pattern, site)]) << pattern;
+        for (int site = 0; site < 4; ++site)
+            EXPECT_EQ(planes[size_t(site)](23, 31), expected[channel_at(pattern, site)]) << pattern;
         _tag_NOR_LenshadingTable none = {0, 17, 17, {}};
         lsc_rescale(none, planes, pattern, gains, 1);
         EXPECT_EQ(planes[size_t(site_of(pattern, channel_b))](0, 0), 4096);
@@ -82,7 +83,8 @@ TEST(LensShading, CorrectionStretchesBetweenBlackAndWhite) {
 
 TEST(LensShading, ScalesUpToTheBitDepthAtAnyFactor) {
     const cv::Mat1w in = (cv::Mat1w(1, 4) << 0, 1, 600, 1000);
-    for (const auto& [factor, expected] : {std::pair(1.5f, cv::Vec4w(0, 2, 900, 1023)), {1e8f, {0, 1023, 1023, 1023}}, {0.25f, {0, 0, 150, 250}}}) {
+    for (const auto& [factor, expected] :
+         {std::pair(1.5f, cv::Vec4w(0, 2, 900, 1023)), {1e8f, {0, 1023, 1023, 1023}}, {0.25f, {0, 0, 150, 250}}}) {
         cv::Mat1w out(1, 4);
         scaleRaw(in, out, 10, factor);
         for (int i = 0; i < 4; ++i) EXPECT_EQ(out(i), expected[i]) << factor;

@@ -24,7 +24,8 @@ TEST(NoiseBackfill, GivesNothingOrEverythingBack) {
     cv::Mat1w frame = denoised.clone();
     backfill_raw_nosie(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 100);
     EXPECT_TRUE(same(frame, denoised));
-    backfill_Lumnoise_with_mask(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 14, 100, 100, cv::Mat1b(3, 9, uchar(255)));
+    backfill_Lumnoise_with_mask(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 14, 100, 100,
+                                cv::Mat1b(3, 9, uchar(255)));
     EXPECT_TRUE(same(frame, denoised));
     backfill_raw_nosie(raw_over(noisy, QBP_GRBG), raw_over(frame, QBP_GRBG), 0);
     EXPECT_TRUE(same(frame, noisy));
@@ -39,7 +40,8 @@ TEST(NoiseBackfill, WeakensEachColourByItsWhiteBalance) {
         const int expected[] = {1200, 1400, 1400, 1100};   // R, Gr, Gb, B
         for (int y = 0; y < frame.rows; ++y)
             for (int x = 0; x < frame.cols; ++x)
-                ASSERT_EQ(frame(y, x), expected[channel_at(pattern, 2 * (y & 1) + (x & 1))]) << pattern << ' ' << y << ' ' << x;
+                ASSERT_EQ(frame(y, x), expected[channel_at(pattern, 2 * (y & 1) + (x & 1))])
+                    << pattern << ' ' << y << ' ' << x;
     }
 }
 

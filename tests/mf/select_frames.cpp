@@ -13,7 +13,8 @@ struct Frames {
     std::vector<cv::Mat1w> before;
 
     explicit Frames(const std::vector<double>& blur, double second_is_brighter = 1)
-        : burst(shoot({.size = {320, 240}, .ev = std::vector<float>(blur.size()), .shift = 0, .rotation = 0, .noise = false})) {
+        : burst(shoot(
+              {.size = {320, 240}, .ev = std::vector<float>(blur.size()), .shift = 0, .rotation = 0, .noise = false})) {
         for (size_t i = 0; i < blur.size(); ++i) {
             if (blur[i] > 0) cv::GaussianBlur(burst.frames[i], burst.frames[i], {}, blur[i]);
             if (i == 1) burst.frames[i] = burst.frames[i] * second_is_brighter;
@@ -21,7 +22,9 @@ struct Frames {
             raw.push_back(burst.raw(i));
         }
     }
-    bool holds(size_t place, size_t frame) const { return cv::norm(samples(raw[place]), before[frame], cv::NORM_INF) == 0; }
+    bool holds(size_t place, size_t frame) const {
+        return cv::norm(samples(raw[place]), before[frame], cv::NORM_INF) == 0;
+    }
 };
 const faceInfo no_faces = {};
 }
@@ -29,7 +32,8 @@ const faceInfo no_faces = {};
 TEST(SelectFrames, TheSharpestOfTheRangeComesFirst) {
     Frames frames({3, 1, 2, 0});
     EXPECT_EQ(select_frames(frames.raw, 3, 4, no_faces), 1);
-    for (const auto& [place, frame] : {std::pair(0, 1), {1, 0}, {2, 2}, {3, 3}}) EXPECT_TRUE(frames.holds(size_t(place), size_t(frame)));
+    for (const auto& [place, frame] : {std::pair(0, 1), {1, 0}, {2, 2}, {3, 3}})
+        EXPECT_TRUE(frames.holds(size_t(place), size_t(frame)));
 }
 
 TEST(SelectFrames, BlurredOnesBecomeTheBestOfTheRestUpToALimit) {

@@ -24,7 +24,8 @@ TEST(FastDenoise, DrawsASampleTowardsItsOwnColour) {
             before.copyTo(raw);
             fastRawDenoise(raw, cv::Mat1w(raw.size()), 0.25f, 15, order);
             EXPECT_EQ(raw(y, x), 950) << pattern << ' ' << c;
-            for (const cv::Rect edge : {cv::Rect(0, 0, 10, 2), cv::Rect(0, 7, 10, 2), cv::Rect(0, 0, 2, 9), cv::Rect(8, 0, 2, 9)})
+            for (const cv::Rect edge :
+                 {cv::Rect(0, 0, 10, 2), cv::Rect(0, 7, 10, 2), cv::Rect(0, 0, 2, 9), cv::Rect(8, 0, 2, 9)})
                 EXPECT_EQ(cv::norm(raw(edge), before(edge), cv::NORM_INF), 0);
             before.copyTo(raw);
             fastRawDenoise(raw, cv::Mat1w(raw.size()), 0, 15, order);
@@ -57,7 +58,8 @@ TEST(WaveletDenoise, TakesItsShareOfEachScale) {
 
 TEST(WaveletDenoise, WorksWhereTheMaskShowsContent) {
     const cv::Mat1w before = flat_patch({600, 300}, 3000, 20);
-    const struct { int pixels, level; bool works; } cases[] = {{0, 0, false}, {3, 33, false}, {4, 32, false}, {4, 33, true}};
+    const struct { int pixels, level; bool works; } cases[] = {
+        {0, 0, false}, {3, 33, false}, {4, 32, false}, {4, 33, true}};
     for (const auto& c : cases) {
         cv::Mat1w raw = before.clone();
         const cv::Rect tile(138, 6, 132, 132);                     // the second of five
@@ -75,7 +77,8 @@ TEST(WaveletDenoise, WorksWhereTheMaskShowsContent) {
 TEST(WaveletDenoise, FlatFramesOfAnySizeStay) {
     for (const cv::Size size : {cv::Size(2, 2), cv::Size(14, 12), cv::Size(16, 150), cv::Size(278, 146)}) {
         cv::Mat1w raw(size, uint16_t(16383));
-        wavelet_denoise_dcraw(raw, cv::Mat1b(std::max(size.height / 4, 1), std::max(size.width / 4, 1), uint8_t(255)), 4, 14);
+        wavelet_denoise_dcraw(raw, cv::Mat1b(std::max(size.height / 4, 1), std::max(size.width / 4, 1), uint8_t(255)),
+                              4, 14);
         EXPECT_EQ(cv::countNonZero(raw != 16383), 0) << size;
     }
 }

@@ -72,16 +72,19 @@ TEST(RawWarp, AnOffsetFadesTowardsTheNextBlocks) {
     cv::Mat1i grid_x = cv::Mat1i::zeros(5, 5), grid_y = grid_x.clone();
     grid_x(2, 2) = 4;                            // around (40, 40)
     warp_rawimage(ramp, out, grid_x, grid_y);
-    const auto share = [](int at) { return std::max(1 - std::abs(at / 2 * 2 + 1 - 40) / 16.0, 0.0); };   // of a whole cell
+    // Of a whole cell.
+    const auto share = [](int at) { return std::max(1 - std::abs(at / 2 * 2 + 1 - 40) / 16.0, 0.0); };
     double worst = 0;
     for (int y = 0; y < out.rows; ++y)
-        for (int x = 0; x < out.cols; ++x) worst = std::max(worst, std::abs(out(y, x) - ramp(y, x) - 4 * 64 * share(y) * share(x)));
+        for (int x = 0; x < out.cols; ++x)
+            worst = std::max(worst, std::abs(out(y, x) - ramp(y, x) - 4 * 64 * share(y) * share(x)));
     EXPECT_LT(worst, 8);                         // weights count in 1/64
 }
 
 TEST(WarpBilinear, BetweenFourPixels) {
     const cv::Mat1b image = (cv::Mat1b(3, 4) << 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120);
-    const struct { float x, y; int level; } cases[] = {{0, 0, 10}, {0.5f, 0, 15}, {0, 0.5f, 30}, {1.25f, 1.5f, 82}, {-7, -3, 10}, {90, 90, 70}};
+    const struct { float x, y; int level; } cases[] = {
+        {0, 0, 10}, {0.5f, 0, 15}, {0, 0.5f, 30}, {1.25f, 1.5f, 82}, {-7, -3, 10}, {90, 90, 70}};
     for (const auto& c : cases) {
         cv::Mat out = image.clone();
         pmx::warpBilinear(out, out, cv::Mat1f(3, 4, c.x), cv::Mat1f(3, 4, c.y));

@@ -20,7 +20,8 @@ constexpr float darkest = -4;                      // EV: below it a frame shows
 constexpr int least_area = 64;                     // px, of a region that counts
 constexpr float clipped_share = 0.005f;            // of a region, from which on it is one of highlights
 
-// How far two thumbnails are apart, less so in highlights, which clip differently. Black is what the frame doesn't show.
+// How far two thumbnails are apart, less so in highlights, which clip differently. Black is what the frame
+// doesn't show.
 cv::Mat1b calc_ghost_diff(In8 frame, In8 reference, const __tag_rect& rect) {
     static const std::array<float, 256> weights = gaussian_weights(164, Flat::below);
     const bool in_full = camera_mode(GlobalCameraMode).ghosts_in_highlights;
@@ -107,8 +108,9 @@ cv::Mat1b highlights_of(const cv::Mat1b& ghosts, const cv::Mat1b& reference) {
 }
 }
 
-void calc_ghost_area(const std::vector<cv::Mat>& grays, const std::vector<float>& evs, const std::vector<__tag_rect>& rects,
-                     cv::Mat& ghost_map, cv::Mat& hl_ghost, int ref_id, float gain) {
+void calc_ghost_area(const std::vector<cv::Mat>& grays, const std::vector<float>& evs,
+                     const std::vector<__tag_rect>& rects, cv::Mat& ghost_map, cv::Mat& hl_ghost, int ref_id,
+                     float gain) {
     INVARIANT(ref_id >= 0);
     const cv::Size size = grays[0].size(), half = size / 2;
     cv::Mat1b difference = cv::Mat1b::zeros(half), reference, smaller;
@@ -121,7 +123,8 @@ void calc_ghost_area(const std::vector<cv::Mat>& grays, const std::vector<float>
     save_mat_dump(difference, "%s/deghost_%dx%d.jpg", dump_prefix, half.width, half.height);
     save_mat_dump(reference, "%s/deghost_ref_gray8.jpg", dump_prefix);
 
-    const cv::Mat1b ghosts = find_ghosts(difference, reference, calc_ghost_threshold(gain)), highlights = highlights_of(ghosts, reference);
+    const cv::Mat1b ghosts = find_ghosts(difference, reference, calc_ghost_threshold(gain));
+    const cv::Mat1b highlights = highlights_of(ghosts, reference);
     cv::resize(ghosts, ghost_map, size, 0, 0, cv::INTER_LINEAR);
     cv::resize(highlights, hl_ghost, size, 0, 0, cv::INTER_LINEAR);
     save_mat_dump(ghosts, "%s/deghost_ghost_map_thumb.jpg", dump_prefix);
@@ -139,8 +142,10 @@ void deghost_hardmask(RAW_HDR& hdr) {
         for (std::vector<cv::Mat>* const images : {&hdr.gray_plain, &hdr.max_plain, &hdr.gray_track})
             pmx::warpBilinear((*images)[i], (*images)[i], map_x, map_y);
     }
-    for (int i = 0; i < hdr.fusion_num; ++i) save_mat_dump(hdr.gray_track[i], "%s/w_gray_adjust_warp_%d.jpg", dump_prefix, i);
-    calc_ghost_area(hdr.gray_track, hdr.evs, hdr.valid_rects, hdr.ghost_map, hdr.hl_ghost, hdr.ref_id, hdr.ref_total_gain);
+    for (int i = 0; i < hdr.fusion_num; ++i)
+        save_mat_dump(hdr.gray_track[i], "%s/w_gray_adjust_warp_%d.jpg", dump_prefix, i);
+    calc_ghost_area(hdr.gray_track, hdr.evs, hdr.valid_rects, hdr.ghost_map, hdr.hl_ghost, hdr.ref_id,
+                    hdr.ref_total_gain);
     if (!hdr.demosaic_fusion)
         calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.gray_track, hdr.raw_mats[hdr.ref_id],
                         _tag_NOR_BAYER_PATITEMN(hdr.bayer), hdr.bit_depth, hdr.ghost_map, hdr.hl_ghost);

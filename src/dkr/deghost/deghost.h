@@ -11,5 +11,6 @@ void deghost_hardmask(RAW_HDR& hdr);
 
 // Compares thumbnails, warped already and as bright as the reference, with that of the reference, inside their valid
 // rectangles. The second map has the regions that are clipped in the reference.
-void calc_ghost_area(const std::vector<cv::Mat>& grays, const std::vector<float>& evs, const std::vector<__tag_rect>& rects,
-                     cv::Mat& ghost_map, cv::Mat& hl_ghost, int ref_id, float gain);
+void calc_ghost_area(const std::vector<cv::Mat>& grays, const std::vector<float>& evs,
+                     const std::vector<__tag_rect>& rects, cv::Mat& ghost_map, cv::Mat& hl_ghost, int ref_id,
+                     float gain);

@@ -35,7 +35,7 @@ void log_homography(int i, const Homography& homography) {
 }
 
 void get_warp_martix(RAW_HDR& hdr) {
-    for (std::vector<cv::Mat>* const images : {&hdr.gray_track, &hdr.gray_plain, &hdr.max_plain, &hdr.offsetX, &hdr.offsetY})
+    for (auto* const images : {&hdr.gray_track, &hdr.gray_plain, &hdr.max_plain, &hdr.offsetX, &hdr.offsetY})
         images->resize(size_t(hdr.fusion_num));
     make_thumbnails(hdr, hdr.ref_id, 1);
     const cv::Mat& reference = hdr.gray_track[hdr.ref_id];
@@ -47,7 +47,8 @@ void get_warp_martix(RAW_HDR& hdr) {
         log_at(2, "img id %d scale_gain=%f,black[0]=%d,depth=%d, bayer=%d", i, gain, 0, hdr.bit_depth, hdr.bayer);
         make_thumbnails(hdr, i, gain);
         save_mat_dump(hdr.gray_track[i], "%s/w_gray_adjust_before_%d.jpg", dump_prefix, i);
-        const Alignment found = alignGray(tracker.get(), i, hdr.gray_track[i], reference, camera_mode(GlobalCameraMode).tone_segments);
+        const Alignment found =
+            alignGray(tracker.get(), i, hdr.gray_track[i], reference, camera_mode(GlobalCameraMode).tone_segments);
         log_at(2, "cur img %d valid point =%d count=%d", i, found.pairs, found.tracked);
         hdr.homo_matrix[i] = found.homography;
         hdr.offsetX[i] = cv::Mat::zeros(reference.size(), CV_32FC1);
@@ -60,7 +61,8 @@ void get_warp_martix(RAW_HDR& hdr) {
     }
 }
 
-void raw_warp(RAW_HDR& hdr, const std::vector<_tag_RAWImage>& working, const std::vector<_tag_RAWImage>& MFArray, __tag_rect& croprect) {
+void raw_warp(RAW_HDR& hdr, const std::vector<_tag_RAWImage>& working, const std::vector<_tag_RAWImage>& MFArray,
+              __tag_rect& croprect) {
     const int fusion_num = hdr.fusion_num;
     INVARIANT(fusion_num >= 2);
     const auto raw_of = [](const _tag_RAWImage& frame) { return retyped(samples(frame), CV_16SC1); };
@@ -78,6 +80,7 @@ void raw_warp(RAW_HDR& hdr, const std::vector<_tag_RAWImage>& working, const std
 
     constexpr int scale = RAW_HDR::thumb_scale;
     for (const __tag_rect& valid : hdr.valid_rects)
-        narrow(croprect, {scale * valid.left + 8, scale * valid.top + 2, scale * valid.right - 8, scale * valid.bottom - 2});
+        narrow(croprect,
+               {scale * valid.left + 8, scale * valid.top + 2, scale * valid.right - 8, scale * valid.bottom - 2});
     log_at(2, "output crop_rect={%d,%d,%d,%d}", croprect.left, croprect.top, croprect.right, croprect.bottom);
 }

@@ -24,7 +24,8 @@ void region_remove_small(const _tag_RegionLabels& regions, cv::Mat1b& mask, int 
     paint(mask, 0, regions, [&](int label) { return regions.region(label).area < least_area; });
 }
 
-void region_grow_overlap(const _tag_RegionLabels& regions, cv::Mat1b& mask, const _tag_RegionLabels& others, int least_area) {
+void region_grow_overlap(const _tag_RegionLabels& regions, cv::Mat1b& mask, const _tag_RegionLabels& others,
+                         int least_area) {
     std::vector<bool> meets(others.regions.size() + 1);
     for (int y = 0; y < mask.rows; ++y)
         for (int x = 0; x < mask.cols; ++x)

@@ -13,7 +13,8 @@ void mask_dilate(cv::Mat1b& mask, int passes);
 void region_remove_small(const _tag_RegionLabels& regions, cv::Mat1b& mask, int least_area);
 
 // Adds every region of another mask that meets one of this mask, and 2 px around it. The last row stays as it is.
-void region_grow_overlap(const _tag_RegionLabels& regions, cv::Mat1b& mask, const _tag_RegionLabels& others, int least_area);
+void region_grow_overlap(const _tag_RegionLabels& regions, cv::Mat1b& mask, const _tag_RegionLabels& others,
+                         int least_area);
 
 // Holes at the edge of the image count too.
 void region_fill_holes(cv::Mat1b& mask, int largest_area);

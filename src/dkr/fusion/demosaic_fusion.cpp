@@ -56,7 +56,8 @@ void enlarge_ghosts(RAW_HDR& hdr) {
 
 void calc_weight_samllmask(const std::vector<cv::Mat>& thumb_grays, Out8 darkest, Out8 brightest) {
     INVARIANT(thumb_grays.size() >= 3);
-    const std::array<float, 256> high = gaussian_weights(138, Flat::above), middle = gaussian_weights(128, Flat::nowhere),
+    const std::array<float, 256> high = gaussian_weights(138, Flat::above),
+                                 middle = gaussian_weights(128, Flat::nowhere),
                                  low = gaussian_weights(118, Flat::below);
     const In8 a = thumb_grays[0], b = thumb_grays[1], c = thumb_grays[2];
     parallel_rows(a.rows, [&](int y) {
@@ -80,7 +81,8 @@ void demosic_preprocess(RAW_HDR& hdr) {
     dump_frame(hdr.raw_mats[0], "%s/-4EV_AfterDenoise.raw");
 
     // What the reference takes where its highlights have moved.
-    scaleRaw(hdr.raw_mats[last - 1], hdr.raw_mats[fusion_num], hdr.bit_depth, std::exp2(hdr.evs[last] - hdr.evs[last - 1]));
+    scaleRaw(hdr.raw_mats[last - 1], hdr.raw_mats[fusion_num], hdr.bit_depth,
+             std::exp2(hdr.evs[last] - hdr.evs[last - 1]));
     enlarge_ghosts(hdr);
     const std::vector<uint16_t> gamma_table = calc_gammaTable(14, hdr.fusion_gamma);
     for (int k = 0; k < hdr.ref_id; ++k) split(hdr, k, gamma_table);
@@ -124,8 +126,8 @@ void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output,
     }
 
     stage("RawHDRFusion", [&] {
-        RawHDRFusion(hdr.raw_mats, hdr.luma_images, hdr.ratio_images, hdr.ghost_hl_large, hdr.ghost_mask_large, hdr.portrait_mask,
-                     hdr.fusion_out, degamma_table, effect);
+        RawHDRFusion(hdr.raw_mats, hdr.luma_images, hdr.ratio_images, hdr.ghost_hl_large, hdr.ghost_mask_large,
+                     hdr.portrait_mask, hdr.fusion_out, degamma_table, effect);
     });
     dump_frame(hdr.fusion_out, "%s/fusion_out1.raw");
     hdr.luma_images.clear();

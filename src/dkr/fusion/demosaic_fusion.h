@@ -14,6 +14,6 @@ void demosic_preprocess(RAW_HDR& hdr);
 // Writes the output, CV_16SC1, with samples of up to 32767, and uses up the reference's samples.
 void demosaic_hdr(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& output, const effect_param& effect);
 
-// Two masks, of 0 … 255, for the denoise of the darkest frame and the next one: how much of the picture comes from each.
-// Grays are CV_8UC1, from the darkest exposure on.
+// Two masks, of 0 … 255, for the denoise of the darkest frame and the next one: how much of the picture comes from
+// each. Grays are CV_8UC1, from the darkest exposure on.
 void calc_weight_samllmask(const std::vector<cv::Mat>& thumb_grays, Out8 darkest, Out8 brightest);

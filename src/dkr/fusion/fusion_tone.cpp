@@ -32,8 +32,8 @@ float room_factor(InS16 image, int most, const effect_param& effect) {
 }
 }
 
-void axb_adjustFusion_face(OutS16 fused, In8 portrait, const std::vector<std::vector<cv::Mat>>& images, int level, int bits,
-                           const effect_param& effect, const std::vector<uint16_t>& look) {
+void axb_adjustFusion_face(OutS16 fused, In8 portrait, const std::vector<std::vector<cv::Mat>>& images, int level,
+                           int bits, const effect_param& effect, const std::vector<uint16_t>& look) {
     const size_t FaceRefFrame = images.size();
     INVARIANT(FaceRefFrame >= 3);
     const InS16 brightest = images[FaceRefFrame - 1][size_t(level)], second = images[FaceRefFrame - 2][size_t(level)];
@@ -49,7 +49,8 @@ void axb_adjustFusion_face(OutS16 fused, In8 portrait, const std::vector<std::ve
     log_at(2, "maxlevel=%d,level=%02d,fa=%f,fb=%f", int(images[0].size()) - 2, level, fa, 0.0);
     if (portrait.data) fa = std::max(fa, 0.98f);
     const int a_q12 = std::max(to_int(fa * 4096 + 0.5), 0);   // a tuning can ask for less than nothing
-    const int share = std::clamp(GlobalRnharamVoid->tuning.lPortraitBright, 0, 100) * 255 / 100;   // of the brightest, for faces
+    // Of the brightest exposure, for faces.
+    const int share = std::clamp(GlobalRnharamVoid->tuning.lPortraitBright, 0, 100) * 255 / 100;
 
     parallel_rows(fused.rows, [&](int y) {
         for (int x = 0; x < fused.cols; ++x) {

@@ -67,7 +67,8 @@ void calc_weight_mask(const std::vector<cv::Mat>& grays, const cv::Mat& portrait
     });
 
     if (!mode.weight_blur) return;
-    for (size_t k = 0; k < 4; ++k) save_mat_dump(weight_mask[k], "%s/fusion_weight_mask_ori_%d.jpg", dump_prefix, int(k));
+    for (size_t k = 0; k < 4; ++k)
+        save_mat_dump(weight_mask[k], "%s/fusion_weight_mask_ori_%d.jpg", dump_prefix, int(k));
     parallel_rows(4, [&](int k) {
         cv::Mat weight = weight_mask[size_t(k)];
         cv::boxFilter(weight, weight, -1, {mode.weight_blur, mode.weight_blur});

@@ -14,5 +14,5 @@
 void calc_weight_mask(const std::vector<cv::Mat>& grays, const std::vector<cv::Mat>& weight_mask, int bits);
 
 // The masks hold 255 where the darkest exposure, or the one after it, doesn't count. The portrait may be empty.
-void calc_weight_mask(const std::vector<cv::Mat>& grays, const cv::Mat& portrait, const std::vector<cv::Mat>& weight_mask,
-                      In8 not_first, In8 not_second, int bits);
+void calc_weight_mask(const std::vector<cv::Mat>& grays, const cv::Mat& portrait,
+                      const std::vector<cv::Mat>& weight_mask, In8 not_first, In8 not_second, int bits);

@@ -47,7 +47,8 @@ void store(std::span<const int32_t> sums, int shift, int16_t* out) {
 // the cache.
 class EnlargedRows {
 public:
-    explicit EnlargedRows(InS16 coarse) : coarse_(coarse), sums_(size_t(coarse.cols) + 2), row_(2 * size_t(coarse.cols)) {}
+    explicit EnlargedRows(InS16 coarse)
+        : coarse_(coarse), sums_(size_t(coarse.cols) + 2), row_(2 * size_t(coarse.cols)) {}
 
     const int16_t* operator()(int y) {
         const int cols = coarse_.cols, last = coarse_.rows - 1;
@@ -140,7 +141,8 @@ void protect_portrait(OutS16 fused, In8 portrait, InS16 brightest, In16 weight, 
 }
 }
 
-void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::Mat>& weightmask, cv::Mat& out, int shift) {
+void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::Mat>& weightmask, cv::Mat& out,
+                       int shift) {
     INVARIANT(image.size() == weightmask.size());
     INVARIANT(image.size() >= 2);
     parallel_bands(out.rows, [&](int from, int to) {
@@ -157,8 +159,8 @@ void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::
 }
 
 void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<cv::Mat>& pWeightmask, cv::Mat& out,
-                       const cv::Mat& portrait, int bits, const effect_param& effect, std::vector<cv::Mat> spare, bool clamp,
-                       int level_reduction) {
+                       const cv::Mat& portrait, int bits, const effect_param& effect, std::vector<cv::Mat> spare,
+                       bool clamp, int level_reduction) {
     PerfTimer timer("Laplacianblending -|||||");
     INVARIANT(pImgArray.size() >= 2);
     INVARIANT(pWeightmask.size() >= 2);
@@ -188,7 +190,8 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
     calc_mul_image16s(coarsest, shares, shares[0], bits);
     perf_timer_step(&timer, "Maxlevel Layer Gray Fusion");
 
-    const std::vector<uint16_t> look = adjustParamGetTable({effect.curve_mid, effect.bright_ness, effect.curve_contrast}, bits);
+    const std::vector<uint16_t> look =
+        adjustParamGetTable({effect.curve_mid, effect.bright_ness, effect.curve_contrast}, bits);
     perf_timer_step(&timer, "adjustParamGetTable");
     const CameraMode& mode = camera_mode(GlobalCameraMode);
     log_at(2, "pTable_face mid_value=%d,pTable_face sigma=%d", mode.face_middle, 28);
@@ -203,7 +206,8 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
             for (int y = from; y < to; ++y) {
                 const int16_t* const coarse = coarser(y);
                 int16_t* const row = image.ptr<int16_t>(y);
-                for (int x = 0; x < image.cols; ++x) row[x] = int16_t(std::clamp(row[x] + coarse[x], INT16_MIN, INT16_MAX));
+                for (int x = 0; x < image.cols; ++x)
+                    row[x] = int16_t(std::clamp(row[x] + coarse[x], INT16_MIN, INT16_MAX));
             }
         });
         save_mat_dump(image, "%s/lp_fusion_img_level[%d]_1.jpg", dump_prefix, int(level));

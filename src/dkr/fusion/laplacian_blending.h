@@ -20,4 +20,5 @@ void Laplacianblending(const std::vector<cv::Mat>& pImgArray, const std::vector<
                        bool clamp = true, int level_reduction = 0);
 
 // The sum of images times weights, shifted right. All are continuous, and out may be one of them.
-void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::Mat>& weightmask, cv::Mat& out, int shift);
+void calc_mul_image16s(const std::vector<cv::Mat>& image, const std::vector<cv::Mat>& weightmask, cv::Mat& out,
+                       int shift);

@@ -16,13 +16,14 @@ constexpr float yratio_colour_matrix[9] = {
 template <class Curve> std::vector<uint16_t> table_of(int bits, Curve&& curve) {
     const double most = (1 << bits) - 1;
     std::vector<uint16_t> table(size_t{1} << bits);
-    for (size_t i = 0; i < table.size(); ++i) table[i] = uint16_t(most * std::min(float(curve(double(i) / most)), 1.0f));
+    for (size_t i = 0; i < table.size(); ++i)
+        table[i] = uint16_t(most * std::min(float(curve(double(i) / most)), 1.0f));
     return table;
 }
 }
 
-void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int pattern, const std::vector<uint16_t>& gamma_table,
-                    int mode) {
+void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int pattern,
+                    const std::vector<uint16_t>& gamma_table, int mode) {
     const int32_t of_largest = mode == 0 ? 13 : 10, of_sum = mode == 0 ? 1 : 2;   // sixteenths
     const In16 raw = src;
     parallel_strips(raw.rows, [&](int from, int to) {
@@ -39,7 +40,8 @@ void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int patt
                 const int32_t level = ((red + green + blue) * of_sum + largest * of_largest) >> 4;
                 // Beside a bright edge a sample can exceed the luminance around it by far. Floats divide several at a
                 // time; where one was rounded up to a whole number, that is one too many.
-                const int32_t whole = sample[x] << 14, quotient = std::min(int32_t(float(whole) / float(level + 1)), 32767);
+                const int32_t whole = sample[x] << 14;
+                const int32_t quotient = std::min(int32_t(float(whole) / float(level + 1)), 32767);
                 out[x] = int16_t(quotient - (quotient * (level + 1) > whole));
                 levels[size_t(x)] = uint16_t(level);
             }
@@ -65,5 +67,6 @@ std::vector<uint16_t> calc_gammaTable(int bits, float gamma) {
 std::vector<uint16_t> calc_degammaTable(int bits, float inverse_gamma) {
     const double exponent = 1 / double(inverse_gamma), knee = 0.0031308;
     const double slope = (std::pow(knee, double(inverse_gamma)) * 1.055 - 0.055) / knee;
-    return table_of(bits, [&](double x) { return x < 0.040449936 ? x / slope : std::pow((x + 0.055) / 1.055, exponent); });
+    const auto power = [&](double x) { return std::pow((x + 0.055) / 1.055, exponent); };
+    return table_of(bits, [&](double x) { return x < 0.040449936 ? x / slope : power(x); });
 }

@@ -13,8 +13,8 @@
 #include "common/view.h"
 
 // The width and height are even. Mode 0 weighs the brightest channel by 14/16, any other mode by 12/16.
-void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int pattern, const std::vector<uint16_t>& gamma_table,
-                    int mode = 0);
+void bayerCvtYRatio(const cv::Mat& src, OutS16 luminance, OutS16 ratio, int pattern,
+                    const std::vector<uint16_t>& gamma_table, int mode = 0);
 // out may be the luminance.
 void YRatioCvtBayer(In16 luminance, In16 ratio, Out16 out, const std::vector<uint16_t>& degamma_table);
 

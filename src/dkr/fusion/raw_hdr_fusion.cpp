@@ -40,13 +40,14 @@ void ResultYFix(Out16 result, const std::vector<cv::Mat>& luminance, int bits, I
     save_mat_dump(raised, "%s/ResultYFixMask.jpg", dump_prefix);
 }
 
-void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>& luminance, std::vector<cv::Mat>& ratio,
-                  const cv::Mat& not_first, cv::Mat& not_second, const cv::Mat& portrait, cv::Mat& out,
-                  const std::vector<uint16_t>& degamma_table, const effect_param& effect) {
+void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>& luminance,
+                  std::vector<cv::Mat>& ratio, const cv::Mat& not_first, cv::Mat& not_second, const cv::Mat& portrait,
+                  cv::Mat& out, const std::vector<uint16_t>& degamma_table, const effect_param& effect) {
     Stages stage("RawHDRFusion -||||");
     const int count = int(luminance.size());
     const std::vector<cv::Mat> weights(frames.begin(), frames.begin() + count);
-    for (int i = 0; i < count; ++i) save_mat_dump(luminance[size_t(i)], "%s/fusion_weight_frame_%d.jpg", dump_prefix, i);
+    for (int i = 0; i < count; ++i)
+        save_mat_dump(luminance[size_t(i)], "%s/fusion_weight_frame_%d.jpg", dump_prefix, i);
 
     stage("calc_weight_mask", [&] { calc_weight_mask(luminance, portrait, weights, not_first, not_second, 14); });
     not_second.release();
@@ -55,7 +56,8 @@ void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>
     std::vector<cv::Mat> spare(ratio.begin() + 1, ratio.end());
     ratio.resize(1);
 
-    stage("Laplacianblending", [&] { Laplacianblending(luminance, weights, out, portrait, 14, effect, std::move(spare)); });
+    stage("Laplacianblending",
+          [&] { Laplacianblending(luminance, weights, out, portrait, 14, effect, std::move(spare)); });
     save_mat_dump(out, "%s/fusion_g_lpblend.jpg", dump_prefix);
     stage("ResultYFix", [&] { ResultYFix(out, luminance, 14, not_first); });
     save_mat_dump(out, "%s/fusion_g_protect.jpg", dump_prefix);

@@ -12,9 +12,9 @@
 // The frames' own samples aren't read: their memory becomes that of the weights, and the first ratio image that of the
 // fused ratio. The other ratio images and not_second are released on the way. The masks are those of fusion_weights.h,
 // and of the size of the frames.
-void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>& luminance, std::vector<cv::Mat>& ratio,
-                  const cv::Mat& not_first, cv::Mat& not_second, const cv::Mat& portrait, cv::Mat& out,
-                  const std::vector<uint16_t>& degamma_table, const effect_param& effect);
+void RawHDRFusion(const std::vector<cv::Mat>& frames, const std::vector<cv::Mat>& luminance,
+                  std::vector<cv::Mat>& ratio, const cv::Mat& not_first, cv::Mat& not_second, const cv::Mat& portrait,
+                  cv::Mat& out, const std::vector<uint16_t>& degamma_table, const effect_param& effect);
 
 // Brings a fused luminance back between the darkest and the brightest of the four it came from. In some camera modes
 // the second darkest shows through where the mask says so.

@@ -57,7 +57,8 @@ void apply_face_curve(OutS16 displayed, In8 face_mask, const std::vector<uint16_
     });
 }
 
-void raw_dro_downsample(const cv::Mat& image, cv::Mat& displayed, cv::Mat& linear, _tag_NOR_BAYER_PATITEMN bayer, int shift) {
+void raw_dro_downsample(const cv::Mat& image, cv::Mat& displayed, cv::Mat& linear, _tag_NOR_BAYER_PATITEMN bayer,
+                        int shift) {
     const int width = image.cols, height = image.rows, thumb_w = displayed.cols, thumb_h = displayed.rows;
     INVARIANT(width >= 4 * thumb_w && height >= 4 * thumb_h);
     const OutS16 shown = displayed, light = linear;
@@ -78,10 +79,11 @@ int raw_dro_ltm(MemMgrHandle manager, cv::Mat& displayed, ToneMapping parameters
     });
 }
 
-void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters, cv::Mat& face_mask,
-                     const cv::Mat& reference) {
+void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters,
+                     cv::Mat& face_mask, const cv::Mat& reference) {
     const bool faces = !face_mask.empty();
-    cv::Mat linear(image.rows / 4, image.cols / 4, CV_16SC1), displayed(linear.size(), CV_16SC1), gain(linear.size(), CV_16SC1);
+    cv::Mat linear(image.rows / 4, image.cols / 4, CV_16SC1);
+    cv::Mat displayed(linear.size(), CV_16SC1), gain(linear.size(), CV_16SC1);
     raw_dro_downsample(image, displayed, linear, bayer, faces ? bits - 7 : bits - 8);
     save_mat_dump_scaled(linear, 0.25f, "%s/dro_thumb4_linear_gray.jpg", dump_prefix);
     save_mat_dump_scaled(displayed, 0.25f, "%s/dro_thumb4_gamma_gray.jpg", dump_prefix);
@@ -96,7 +98,8 @@ void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, To
     const OutS16 small_gain = gain;   // Q7
     parallel_rows(light.rows, [&](int y) {
         for (int x = 0; x < light.cols; ++x)
-            small_gain(y, x) = int16_t(std::clamp(quotient(preview_degamma_lut[size_t(shown(y, x))] * 128, light(y, x)), 128, 4096));
+            small_gain(y, x) =
+                int16_t(std::clamp(quotient(preview_degamma_lut[size_t(shown(y, x))] * 128, light(y, x)), 128, 4096));
     });
     cv::Mat large;
     cv::resize(gain, large, image.size());

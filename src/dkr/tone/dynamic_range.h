@@ -17,13 +17,14 @@ void raw_dro(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMappin
 
 // Also brings faces up to their brightness in a reference frame, whose thumbnail is that of raw_downsample_fix_for_dro
 // (thumbnails.h). The mask has the size of the thumbnail, and is smoothed; an empty one leaves raw_dro.
-void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters, cv::Mat& face_mask,
-                     const cv::Mat& reference);
+void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters,
+                     cv::Mat& face_mask, const cv::Mat& reference);
 
 // The steps. Thumbnails are CV_16SC1: displayed levels have 10 bits, linear ones 12.
 
 // A shift of bits − 7 gives levels as they are, one of bits − 8 twice as bright.
-void raw_dro_downsample(const cv::Mat& image, cv::Mat& displayed, cv::Mat& linear, _tag_NOR_BAYER_PATITEMN bayer, int shift);
+void raw_dro_downsample(const cv::Mat& image, cv::Mat& displayed, cv::Mat& linear, _tag_NOR_BAYER_PATITEMN bayer,
+                        int shift);
 int raw_dro_ltm(MemMgrHandle manager, cv::Mat& displayed, ToneMapping parameters);   // the status of ltm_process
 // Puts levels through a curve, three quarters of the way on a face and a quarter elsewhere. Strong: through the curve
 // first, and then all of the way and half of it through once more.

@@ -65,8 +65,8 @@ void each_line(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Rect are
 cv::Rect or_whole(cv::Rect area, const cv::Mat& image) { return area.empty() ? cv::Rect({}, image.size()) : area; }
 }
 
-void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& out, double epsilon, GuidedMode mode,
-                           cv::Rect area) {
+void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& out, double epsilon,
+                           GuidedMode mode, cv::Rect area) {
     const cv::Mat unfiltered = in.data == out.data ? in.clone() : in;
     const In8 I = guide;
     const OutS16 filtered = out;
@@ -80,14 +80,14 @@ void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, 
                   [&](int y, int x, Line line) { filtered(y, x) = int16_t((line.b + line.a * I(y, x)) >> 8); });
 }
 
-void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset, float epsilon,
-                             cv::Rect area) {
+void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset,
+                             float epsilon, cv::Rect area) {
     const OutS16 a = slope;
     const View<int32_t> b = offset;
     area = or_whole(area, guide);
-    each_line(guide, in, radius, area, {area.y, area.br().y}, [&](const Sums& sum, int n) { return fit(sum, n, epsilon); },
-              [&](int y, int x, Line line) {
-                  a(y, x) = int16_t(std::min(line.a, 32767));
-                  b(y, x) = line.b * 64;
-              });
+    const auto line_for = [&](const Sums& sum, int n) { return fit(sum, n, epsilon); };
+    each_line(guide, in, radius, area, {area.y, area.br().y}, line_for, [&](int y, int x, Line line) {
+        a(y, x) = int16_t(std::min(line.a, 32767));
+        b(y, x) = line.b * 64;
+    });
 }

@@ -17,5 +17,5 @@ void kvim_guided_filter_mt(const cv::Mat& guide, const cv::Mat& in, int radius, 
 
 // The lines themselves, for a guide of the caller's choice: (slope · guide + offset + 512) >> 10. The input is CV_8UC1,
 // slopes are CV_16SC1 and offsets CV_32SC1.
-void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset, float epsilon,
-                             cv::Rect area = {});
+void kvim_guided_filter_coef(const cv::Mat& guide, const cv::Mat& in, int radius, cv::Mat& slope, cv::Mat& offset,
+                             float epsilon, cv::Rect area = {});

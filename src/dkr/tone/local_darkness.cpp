@@ -25,7 +25,8 @@ int32_t between(int32_t a, int32_t b, int32_t c, int32_t d, bool odd) {
 }
 
 // Of the coarse image, enlarged smoothly, and of the fine one these shares.
-void ltm_upsample_blend(MemMgrHandle manager, InS16 coarse, InS16 fine, OutS16 out, double coarse_share, double fine_share) {
+void ltm_upsample_blend(MemMgrHandle manager, InS16 coarse, InS16 fine, OutS16 out, double coarse_share,
+                        double fine_share) {
     const int32_t a = int32_t(coarse_share * 256 + 0.5), b = to_int(fine_share * 256 + 0.5);
     const int below = coarse.rows, right = coarse.cols - 1;
     const Buffer<int16_t> memory(manager, size_t(below + 1) * size_t(coarse.cols));
@@ -35,11 +36,13 @@ void ltm_upsample_blend(MemMgrHandle manager, InS16 coarse, InS16 fine, OutS16 o
         const int16_t* const under = &coarse(std::min(y + 1, below - 1), 0);
         const auto vertical = [&](int x) { return (above[x] + 2 * row[x] + under[x]) >> 2; };
         for (int x = 0; x <= right; ++x)
-            smoothed(y, x) = int16_t((vertical(std::max(x - 1, 0)) + 2 * vertical(x) + vertical(std::min(x + 1, right))) >> 2);
+            smoothed(y, x) =
+                int16_t((vertical(std::max(x - 1, 0)) + 2 * vertical(x) + vertical(std::min(x + 1, right))) >> 2);
     });
 
     parallel_bands(out.rows, [&](int from, int to) {
-        std::vector<int32_t> padded(size_t(coarse.cols) + 4);   // a row between the smoothed ones, two samples wider on either side
+        // A row between the smoothed ones, two samples wider on either side.
+        std::vector<int32_t> padded(size_t(coarse.cols) + 4);
         int32_t* const row = padded.data() + 2;
         for (int y = from; y < to; ++y) {
             const int first = (y >> 1) - 2 + (y & 1);
@@ -95,7 +98,9 @@ void ltm_pyramid_smooth(MemMgrHandle manager, InS16 source, OutS16 destination) 
     const int32_t source_mean = mean(source);
     // Brings a level to the mean of the source. Close to 0 the quotient of two means is noise, and shadows would jump
     // in brightness from burst to burst.
-    const auto scale = [&](const SmallImage& level) { return std::abs(level.mean) <= 64 ? 1 : source_mean / level.mean; };
+    const auto scale = [&](const SmallImage& level) {
+        return std::abs(level.mean) <= 64 ? 1 : source_mean / level.mean;
+    };
 
     std::vector<SmallImage> levels;
     for (InS16 finer = source, halved; levels.empty() || std::min(halved.rows, halved.cols) >= 4;) {
@@ -120,7 +125,7 @@ void ltm_base_layer(MemMgrHandle manager, In16 linear, OutS16 darkness) {
     const Buffer<int16_t> log_memory(manager, size), smooth_memory(manager, size), contrast_memory(manager, size);
     const OutS16 light(log_memory.data(), linear.rows, linear.cols);            // logarithms, around 0
     const OutS16 surroundings(smooth_memory.data(), linear.rows, linear.cols);
-    const OutS16 contrast(contrast_memory.data(), linear.rows, linear.cols);    // of a pixel against them; first its square
+    const OutS16 contrast(contrast_memory.data(), linear.rows, linear.cols);    // against them; first its square
 
     std::array<int16_t, 4096> logarithm;
     for (size_t i = 0; i < logarithm.size(); ++i) logarithm[i] = int16_t(1024 * std::log(float(i + 30)));
@@ -141,7 +146,9 @@ void ltm_base_layer(MemMgrHandle manager, In16 linear, OutS16 darkness) {
         contrast(y, x) = int16_t(std::min((uint32_t(d) * uint32_t(d)) >> 10, 32767u));
     });
     ltm_pyramid_smooth(manager, contrast, contrast);
-    each_pixel([&](int y, int x) { contrast(y, x) = int16_t(std::sqrt(1024.0 * (std::max<int>(contrast(y, x), 0) + 64))); });
+    each_pixel([&](int y, int x) {
+        contrast(y, x) = int16_t(std::sqrt(1024.0 * (std::max<int>(contrast(y, x), 0) + 64)));
+    });
 
     const int32_t usual = int32_t(1024 * std::sqrt(mean(contrast) / 1024.0));
     each_pixel([&](int y, int x) {

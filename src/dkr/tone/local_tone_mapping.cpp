@@ -19,11 +19,12 @@ constexpr auto ltm_degamma_lut = table_through<1024>({
     {320, 426}, {368, 512}, {384, 542}, {448, 675}, {488, 768}, {512, 826}, {576, 1010}, {580, 1024}, {640, 1248},
     {648, 1280}, {704, 1536}, {744, 1792}, {768, 1943}, {784, 2048}, {820, 2304}, {832, 2388}, {856, 2560}, {888, 2816},
     {896, 2887}, {916, 3072}, {944, 3328}, {960, 3475}, {972, 3584}, {1000, 3840}, {1023, 4095}});
-constexpr auto ltm_gamma_lut = table_through<4096>({
-    {0, 0}, {2, 0}, {3, 1}, {5, 1}, {8, 3}, {10, 3}, {13, 5}, {15, 5}, {109, 64}, {148, 98}, {179, 128}, {246, 192},
-    {256, 200}, {327, 257}, {426, 320}, {512, 368}, {542, 384}, {675, 448}, {768, 488}, {826, 512}, {1010, 576},
-    {1024, 580}, {1248, 640}, {1280, 648}, {1536, 704}, {1792, 744}, {1943, 768}, {2048, 784}, {2304, 820}, {2388, 832},
-    {2560, 856}, {2816, 888}, {2887, 896}, {3072, 916}, {3328, 944}, {3475, 960}, {3584, 972}, {3840, 1000}, {4095, 1023}});
+constexpr auto ltm_gamma_lut = table_through<4096>(
+    {{0, 0},      {2, 0},      {3, 1},      {5, 1},      {8, 3},      {10, 3},      {13, 5},     {15, 5},
+     {109, 64},   {148, 98},   {179, 128},  {246, 192},  {256, 200},  {327, 257},   {426, 320},  {512, 368},
+     {542, 384},  {675, 448},  {768, 488},  {826, 512},  {1010, 576}, {1024, 580},  {1248, 640}, {1280, 648},
+     {1536, 704}, {1792, 744}, {1943, 768}, {2048, 784}, {2304, 820}, {2388, 832},  {2560, 856}, {2816, 888},
+     {2887, 896}, {3072, 916}, {3328, 944}, {3475, 960}, {3584, 972}, {3840, 1000}, {4095, 1023}});
 
 // Linear light to displayed levels, with shadows a little darker and the rest a little brighter.
 std::array<uint16_t, 4096> output_curve(int contrast) {
@@ -67,7 +68,9 @@ int ltm_process(MemMgrHandle manager, OutS16 image, ToneMapping parameters, Leve
         const Buffer<uint8_t> gray(manager, size);
         const Buffer<int16_t> gain(manager, size);
         const OutS16 gains(gain.data(), image.rows, image.cols);   // Q7; first the darkness that they come from
-        const auto linear_at = [&](int y, int x) { return displayed ? ltm_degamma_lut[size_t(image(y, x))] : 4 * image(y, x); };
+        const auto linear_at = [&](int y, int x) {
+            return displayed ? ltm_degamma_lut[size_t(image(y, x))] : 4 * image(y, x);
+        };
         {
             const Buffer<uint16_t> memory(manager, size);
             const Out16 linear(memory.data(), image.rows, image.cols);

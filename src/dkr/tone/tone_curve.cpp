@@ -9,7 +9,8 @@ std::vector<double> spline_slopes(const std::vector<CurvePoint>& points) {
     const size_t last = points.size() - 1;
     const auto width = [&](size_t k) { return double(points[k + 1].x - points[k].x); };
     const auto rise = [&](size_t k) { return (points[k + 1].y - points[k].y) / width(k); };
-    std::vector<double> next(points.size()), slope(points.size());   // next: how much a slope depends on the one after it
+    // next: how much a slope depends on the one after it.
+    std::vector<double> next(points.size()), slope(points.size());
     next[0] = 0.5;
     slope[0] = 1.5 * rise(0);
     for (size_t k = 1; k <= last; ++k) {
@@ -40,7 +41,8 @@ std::vector<uint16_t> tone_curve_build_table(const ToneCurve& curve) {
     size_t k = 0;   // the interval
     for (int x = 0; x <= curve.largest; ++x) {
         if (x <= points.front().x || x >= points.back().x) {
-            table[size_t(x)] = uint16_t(std::clamp(x <= points.front().x ? points.front().y : points.back().y, 0, 65535));
+            table[size_t(x)] =
+                uint16_t(std::clamp(x <= points.front().x ? points.front().y : points.back().y, 0, 65535));
             continue;
         }
         while (x > points[k + 1].x) ++k;
@@ -48,7 +50,8 @@ std::vector<uint16_t> tone_curve_build_table(const ToneCurve& curve) {
         const double h = to.x - from.x, t = (x - from.x) / h, s = 1 - t;
         double y = from.y * (3 * s * s - 2 * s * s * s) + to.y * (3 * t * t - 2 * t * t * t) +
                    slope[k] * h * (s * s - s * s * s) - slope[k + 1] * h * (t * t - t * t * t);
-        if (points.size() == 2) y = (to.y - from.y) / h * (x - from.x) + from.y;   // exact: cutting off would lose levels
+        // A straight line is exact: cutting off would lose levels.
+        if (points.size() == 2) y = (to.y - from.y) / h * (x - from.x) + from.y;
         table[size_t(x)] = uint16_t(std::clamp(int(y), 0, curve.largest));
     }
     return table;

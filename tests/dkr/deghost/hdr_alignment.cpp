@@ -44,10 +44,14 @@ struct Exposures {
     }
 };
 
-cv::Rect in_thumbnail(cv::Rect r, int rim = 0) { return {r.x / 4 - rim, r.y / 4 - rim, r.width / 4 + 2 * rim, r.height / 4 + 2 * rim}; }
+cv::Rect in_thumbnail(cv::Rect r, int rim = 0) {
+    return {r.x / 4 - rim, r.y / 4 - rim, r.width / 4 + 2 * rim, r.height / 4 + 2 * rim};
+}
 double share(const cv::Mat& map, cv::Rect where) { return double(cv::countNonZero(map(where))) / where.area(); }
 
-ShootOptions still(float gain = 16) { return {.size = {1048, 792}, .ev = {-4, -2, 0}, .sensor_gain = gain, .shift = 0, .rotation = 0}; }
+ShootOptions still(float gain = 16) {
+    return {.size = {1048, 792}, .ev = {-4, -2, 0}, .sensor_gain = gain, .shift = 0, .rotation = 0};
+}
 }
 
 TEST(HdrAlignment, ShiftedFramesComeBack) {
@@ -61,7 +65,8 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
         raw_warp(hdr, exposures.records, {exposures.records[2]}, crop);
         const cv::Rect valid = as_rect(crop);
         EXPECT_GE(valid.area(), size.area() * 9 / 10);
-        for (const cv::Point shift : shifts[run]) EXPECT_EQ((valid + shift) & cv::Rect({}, size), valid + shift);   // all of it was seen
+        // All of it was seen.
+        for (const cv::Point shift : shifts[run]) EXPECT_EQ((valid + shift) & cv::Rect({}, size), valid + shift);
         for (int i = 0; i < 2; ++i) quality[run].push_back(psnr(exposures.frames[i], exposures.clean[i], valid, 14));
         for (int i = 0; i < 2; ++i) EXPECT_GT(quality[run][i], quality[0][i] - 1) << run << ' ' << i;
     }
@@ -69,7 +74,14 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
 
 TEST(Deghost, MarksWhatMovedAndNothingElse) {
     const cv::Rect before(200, 400, 96, 96), after(600, 440, 96, 96);
-    const struct { const char* what; double light; bool marked, clipped; std::vector<cv::Point> shifts; float gain; int camerastate; } cases[] = {
+    const struct {
+        const char* what;
+        double light;
+        bool marked, clipped;
+        std::vector<cv::Point> shifts;
+        float gain;
+        int camerastate;
+    } cases[] = {
         {"nothing", 0, false, false, {}, 16, 2},
         {"nothing, hand-held", 0, false, false, {{8, -4}, {-6, 10}}, 16, 2},
         {"nothing but noise", 0, false, false, {}, 130, 2},
@@ -80,7 +92,9 @@ TEST(Deghost, MarksWhatMovedAndNothingElse) {
     for (const auto& c : cases) {
         Exposures exposures(still(c.gain), c.shifts);
         if (c.light > 0)
-            for (size_t i = 0; i < 3; ++i) exposures.paint(i, (i < 2 ? before : after) + (i < c.shifts.size() ? c.shifts[i] : cv::Point()), c.light);
+            for (size_t i = 0; i < 3; ++i)
+                exposures.paint(i, (i < 2 ? before : after) + (i < c.shifts.size() ? c.shifts[i] : cv::Point()),
+                                c.light);
         const RAW_HDR hdr = exposures.aligned(c.camerastate);
         cv::Mat elsewhere = hdr.ghost_map.clone();
         for (const cv::Rect place : {before, after}) {

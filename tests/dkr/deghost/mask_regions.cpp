@@ -37,7 +37,8 @@ TEST(MaskRegions, GrowByWhatTheyMeet) {
 
 TEST(MaskRegions, HolesAreFilledUpToASize) {
     cv::Mat1b mask(40, 60, uint8_t(255));
-    for (const cv::Rect hole : {cv::Rect(10, 10, 5, 4), cv::Rect(55, 0, 5, 4), cv::Rect(30, 10, 7, 3)}) mask(hole).setTo(0);
+    for (const cv::Rect hole : {cv::Rect(10, 10, 5, 4), cv::Rect(55, 0, 5, 4), cv::Rect(30, 10, 7, 3)})
+        mask(hole).setTo(0);
     region_fill_holes(mask, 20);
     EXPECT_EQ(cv::countNonZero(mask), 40 * 60 - 21);
 }

@@ -44,7 +44,12 @@ Images noisy(cv::Size size, int levels) {
 }
 
 TEST(FusionWeights, FavourTheExposureThatSuitsTheBrightness) {
-    const struct { int mode, lux; std::vector<int> levels; int first, second, portrait; std::vector<int> expected; } cases[] = {
+    const struct {
+        int mode, lux;
+        std::vector<int> levels;
+        int first, second, portrait;
+        std::vector<int> expected;
+    } cases[] = {
         {0, 0, {0, 0, 0, 255}, 0, 0, 0, {0, 0, 16383, 0}},                     // nothing fits any exposure
         {0, 0, {255, 255, 255, 255}, 0, 0, 0, {16330, 40, 11, 0}},
         {0, 0, {20, 40, 80, 127}, 0, 0, 0, {0, 2, 815, 15565}},
@@ -66,7 +71,8 @@ TEST(FusionWeights, FavourTheExposureThatSuitsTheBrightness) {
         const cv::Mat first(16, 16, CV_8UC1, cv::Scalar(c.first)), second(16, 16, CV_8UC1, cv::Scalar(c.second));
         const cv::Mat portrait(4, 4, CV_8UC1, cv::Scalar(c.portrait));
         calc_weight_mask(grays, c.portrait ? portrait : cv::Mat(), weights, first, second, 14);
-        EXPECT_EQ(first_pixels(weights), c.expected) << "mode " << c.mode << ", levels " << testing::PrintToString(c.levels);
+        EXPECT_EQ(first_pixels(weights), c.expected)
+            << "mode " << c.mode << ", levels " << testing::PrintToString(c.levels);
     }
 }
 
@@ -89,7 +95,8 @@ TEST(FusionWeights, SomeModesSmoothThem) {
         const cv::Mat still(64, 64, CV_8UC1, cv::Scalar(0));
         calc_weight_mask(grays, {}, weights, still, still, 14);
         int widest = 0;
-        for (int x = 1; x < 64; ++x) widest = std::max(widest, std::abs(weights[3].at<int16_t>(9, x) - weights[3].at<int16_t>(9, x - 1)));
+        for (int x = 1; x < 64; ++x)
+            widest = std::max(widest, std::abs(weights[3].at<int16_t>(9, x) - weights[3].at<int16_t>(9, x - 1)));
         return widest;
     };
     EXPECT_GT(widest_step(0), 15000);
@@ -131,11 +138,13 @@ TEST(LaplacianBlending, EqualsWholePyramids) {
                 detail -= up;
             }
             for (int y = 0; y < at.height; ++y)
-                for (int x = 0; x < at.width; ++x) sum.at<int>(y, x) += detail.at<int16_t>(y, x) * weight_levels[k][level].at<int16_t>(y, x);
+                for (int x = 0; x < at.width; ++x)
+                    sum.at<int>(y, x) += detail.at<int16_t>(y, x) * weight_levels[k][level].at<int16_t>(y, x);
         }
         cv::Mat fused(at, CV_16SC1);
         for (int y = 0; y < at.height; ++y)
-            for (int x = 0; x < at.width; ++x) fused.at<int16_t>(y, x) = cv::saturate_cast<int16_t>(sum.at<int>(y, x) >> 14);
+            for (int x = 0; x < at.width; ++x)
+                fused.at<int16_t>(y, x) = cv::saturate_cast<int16_t>(sum.at<int>(y, x) >> 14);
         if (level < 2) {
             cv::pyrUp(expected, up, at);
             fused += up;
@@ -180,7 +189,8 @@ TEST(FusionTone, BrightAreasMakeRoomAsFarAsAskedFor) {
     const RunSettings settings;
     const std::vector<uint16_t> look(16384);
     const std::vector<Images> exposures(3, flat({16, 16}, {0, 0, 0, 0, 0}));
-    for (const auto& [curve_shadow, expected] : std::vector<std::pair<int, int>>{{0, 14667}, {100, 12300}, {INT32_MAX, 0}}) {
+    for (const auto& [curve_shadow, expected] :
+         std::vector<std::pair<int, int>>{{0, 14667}, {100, 12300}, {INT32_MAX, 0}}) {
         cv::Mat fused = flat({16, 16}, {15000})[0];
         effect_param effect = {};
         effect.curve_shadow = curve_shadow;
@@ -202,7 +212,8 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
         {8208, 384, 0, 100, 3000, 6000},
         {8208, 385, 0, 100, 2500, 2900},
     };
-    const cv::Size size(1664, 1024);                // faces are corrected from 128 x 128 samples up, on 101 pixels or more
+    // Faces are corrected from 128 x 128 samples up, on 101 pixels or more.
+    const cv::Size size(1664, 1024);
     cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(0));
     portrait.colRange(0, 128) = 255;
     for (const auto& c : cases) {
@@ -211,7 +222,8 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
         GlobalSceneMode = c.scene;
         settings.set_up.tuning.lPortraitBright = c.bright_share;
         cv::Mat out;
-        Laplacianblending(flat(size, {500, 1000, 2000, 6000}), flat(size, {2000, 5000, 8000, 1383}), out, portrait, 14, {});
+        Laplacianblending(flat(size, {500, 1000, 2000, 6000}), flat(size, {2000, 5000, 8000, 1383}), out, portrait, 14,
+                          {});
         EXPECT_GE(out.at<int16_t>(500, 250), c.least) << c.mode << ' ' << c.scene;
         EXPECT_LE(out.at<int16_t>(500, 250), c.most) << c.mode << ' ' << c.scene;
         EXPECT_NEAR(out.at<int16_t>(500, 1600), 1850, 100);

@@ -54,7 +54,9 @@ TEST(Luminance, StripsGiveWhatTheWholeFrameDoes) {
     const ShuffledRows shuffled;
     bayerCvtYRatio(frame, luminance, ratio, QBP_GBRG, plain, 1);
 
-    const float matrix[9] = {1.6328125f, -0.6171875f, -0.015625f, -0.171875f, 1.3828125f, -0.2109375f, 0.125f, -0.2046875f, 1.2796875f};
+    const float matrix[9] = {1.6328125f, -0.6171875f, -0.015625f,
+                             -0.171875f, 1.3828125f, -0.2109375f,
+                             0.125f, -0.2046875f, 1.2796875f};
     raw_engine::demosaic(frame, rgb, QBP_GBRG, 1);
     raw_engine::linear_srgb(rgb, matrix, 14);
     for (int y = 0; y < rgb.rows; ++y)

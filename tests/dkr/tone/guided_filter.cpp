@@ -16,13 +16,16 @@ Inputs draw(cv::Size size, int brightest) {
         for (int x = 0; x < size.width; ++x) {
             const bool upper = (x / 5 + y / 7) % 2;
             made.guide.at<uint8_t>(y, x) = uint8_t((upper ? 180 : 40) + random.uniform(0, 20));
-            made.in.at<int16_t>(y, x) = int16_t(x > size.width * 3 / 4 ? brightest : x < 4 ? 0 : (upper ? 90 : 200) + random.uniform(0, 40));
+            made.in.at<int16_t>(y, x) = int16_t(x > size.width * 3 / 4 ? brightest
+                                                : x < 4                ? 0
+                                                                       : (upper ? 90 : 200) + random.uniform(0, 40));
         }
     return made;
 }
 
 // For each pixel the mean of the lines around it, each from its own window; everything in the words of the definition.
-template <class Real> void mean_line(const Inputs& in, int r, Real epsilon, bool floating, cv::Rect lines, int y, int x, int32_t& A, int32_t& B) {
+template <class Real> void mean_line(const Inputs& in, int r, Real epsilon, bool floating, cv::Rect lines, int y, int x,
+                                     int32_t& A, int32_t& B) {
     const int n = (2 * r + 1) * (2 * r + 1);
     A = B = 0;
     for (int wy = y - r; wy <= y + r; ++wy)
@@ -32,7 +35,8 @@ template <class Real> void mean_line(const Inputs& in, int r, Real epsilon, bool
             for (int sy = ly - r; sy <= ly + r; ++sy)
                 for (int sx = lx - r; sx <= lx + r; ++sx) {
                     const int cy = std::clamp(sy, 0, in.guide.rows - 1), cx = std::clamp(sx, 0, in.guide.cols - 1);
-                    const int i = in.guide.at<uint8_t>(cy, cx), v = in.in.depth() == CV_8U ? in.in.at<uint8_t>(cy, cx) : in.in.at<int16_t>(cy, cx);
+                    const int i = in.guide.at<uint8_t>(cy, cx),
+                              v = in.in.depth() == CV_8U ? in.in.at<uint8_t>(cy, cx) : in.in.at<int16_t>(cy, cx);
                     I += i, p += v, Ip += i * v, II += i * i;
                 }
             const bool averaged = p < 1 || p >= 510 * n;
@@ -42,7 +46,8 @@ template <class Real> void mean_line(const Inputs& in, int r, Real epsilon, bool
                 A += averaged ? 0 : int32_t(std::clamp<Real>(a, -32, 32) * 1024);
                 B += averaged ? 16 * p / n : int32_t(std::clamp<Real>(b, -4096, 4096) * 16);
             } else {
-                const int mI = I / n, mp = p / n, v = II / n - mI * mI + 5, a = averaged || !v ? 0 : (Ip / n - mp * mI) * 256 / v;
+                const int mI = I / n, mp = p / n, v = II / n - mI * mI + 5,
+                          a = averaged || !v ? 0 : (Ip / n - mp * mI) * 256 / v;
                 A += a;
                 B += averaged ? mp * 256 : mp * 256 - a * mI;
             }
@@ -77,7 +82,8 @@ TEST(GuidedFilter, EqualsTheDirectLoop) {
                     const int I = in.guide.at<uint8_t>(y, x);
                     expected = floating ? (64 * B + A * I) >> 10 : (B + A * I) >> 8;
                 }
-                ASSERT_EQ(out.at<int16_t>(y, x), expected) << c.size << " radius " << c.radius << " at " << x << ", " << y;
+                ASSERT_EQ(out.at<int16_t>(y, x), expected)
+                    << c.size << " radius " << c.radius << " at " << x << ", " << y;
             }
     }
 }

@@ -15,7 +15,8 @@ TEST(PortraitBright, DarkFacesAreLiftedMore) {
         hdr.gray_plain = {cv::Mat(), cv::Mat1b(120, 160, uint8_t(0))};
         hdr.gray_plain[1](cv::Rect(10, 20, 40, 50)).setTo(c.level);
         int32_t bright = -1;
-        estimate_portrait_bright(hdr, &bright, {.count = c.rect != nullptr, .rects = c.rect, .rotation = nullptr}, c.mode);
+        estimate_portrait_bright(hdr, &bright, {.count = c.rect != nullptr, .rects = c.rect, .rotation = nullptr},
+                                 c.mode);
         EXPECT_EQ(bright, c.bright) << c.level << ' ' << c.mode;
     }
 }

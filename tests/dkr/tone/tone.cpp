@@ -48,7 +48,8 @@ TEST(ToneCurve, GoesThroughItsPoints) {
 TEST(ToneMapping, TableOfGains) {
     const auto check = [](int length, std::initializer_list<std::pair<int, int>> gains) {
         const std::vector<uint16_t> table = ltm_tone_table(length);
-        for (const auto& [darkness, gain] : gains) EXPECT_EQ(table[uint16_t(darkness)], gain) << length << ": " << darkness;
+        for (const auto& [darkness, gain] : gains)
+            EXPECT_EQ(table[uint16_t(darkness)], gain) << length << ": " << darkness;
     };
     check(50, {{0, 1024}, {1, 1025}, {-1, 1023}, {512, 1815}, {-512, 578}, {4096, 3865}, {-4096, 271}});
     check(100, {{1024, 5799}, {-1024, 181}, {32767, 14639}});
@@ -61,7 +62,8 @@ TEST(ToneMapping, WithoutEffectLevelsComeBack) {
     const cv::Mat1s before = image.clone();
     ASSERT_EQ(ltm_process(nullptr, image, {0, 0}), ok);
     EXPECT_LE(cv::norm(image, before, cv::NORM_INF), 3);
-    for (const auto& [level, comes_out] : std::vector<std::pair<int, int>>{{10, 9}, {100, 98}, {256, 257}, {1000, 1000}}) {
+    for (const auto& [level, comes_out] :
+         std::vector<std::pair<int, int>>{{10, 9}, {100, 98}, {256, 257}, {1000, 1000}}) {
         cv::Mat1s flat(16, 16, int16_t(level));
         ltm_process(nullptr, flat, {0, 0});
         EXPECT_EQ(flat(5, 5), comes_out);
@@ -97,7 +99,8 @@ TEST(ToneMapping, AnOddEdgeKeepsTheMean) {
 }
 
 TEST(DynamicRange, LiftsTheDarkHalfAsFarAsAskedFor) {
-    for (const auto& [length, gain] : std::vector<std::pair<int, double>>{{1, 1.0}, {9, 1.17}, {15, 1.45}, {50, 3.95}}) {
+    for (const auto& [length, gain] :
+         std::vector<std::pair<int, double>>{{1, 1.0}, {9, 1.17}, {15, 1.45}, {50, 3.95}}) {
         cv::Mat frame = halves({1024, 768});
         raw_dro(frame, QBP_RGGB, 14, {length, 20});
         EXPECT_NEAR(cv::mean(frame.colRange(0, 512))[0] / 350, gain, 0.05 * gain) << length;
@@ -124,14 +127,17 @@ TEST(DynamicRange, OddThumbnailsAreLiftedToo) {
 }
 
 TEST(DynamicRange, BringsAFaceUpToTheReference) {
-    cv::Mat frame(768, 1024, CV_16UC1, cv::Scalar(600)), reference(192, 256, CV_16UC1), bright(frame.size(), CV_16UC1, cv::Scalar(1500));
+    cv::Mat frame(768, 1024, CV_16UC1, cv::Scalar(600)), reference(192, 256, CV_16UC1),
+        bright(frame.size(), CV_16UC1, cv::Scalar(1500));
     const cv::Rect face(80, 60, 60, 70);
     raw_downsample_fix_for_dro(bright, reference, QBP_RGGB, 14);
     cv::Mat mask(192, 256, CV_8UC1, cv::Scalar(0)), no_mask, with = frame.clone(), without = frame.clone();
     mask(face) = 255;
     raw_dro_withref(with, QBP_RGGB, 14, {1, 0}, mask, reference);
     raw_dro_withref(without, QBP_RGGB, 14, {1, 0}, no_mask, reference);
-    const auto level = [](const cv::Mat& image, cv::Rect r) { return cv::mean(image(cv::Rect(4 * r.x, 4 * r.y, 4 * r.width, 4 * r.height)))[0]; };
+    const auto level = [](const cv::Mat& image, cv::Rect r) {
+        return cv::mean(image(cv::Rect(4 * r.x, 4 * r.y, 4 * r.width, 4 * r.height)))[0];
+    };
     EXPECT_NEAR(level(without, face), 600, 10);
     EXPECT_GT(level(with, face), 1100);
     EXPECT_GT(level(with, face), 1.2 * level(with, {200, 60, 40, 70}));
@@ -161,7 +167,8 @@ TEST(ToneTables, BendWhatTheyAreAskedTo) {
     check({.contrast = INT32_MAX}, 10, {{255, 0}, {768, 1023}});      // a caller may ask for anything
     const std::vector<uint16_t> plain = adjustParamGetTable({}, 14);
     for (const ToneLook up : {ToneLook{.mid = 30}, ToneLook{.brightness = 30}}) {
-        const std::vector<uint16_t> lifted = adjustParamGetTable(up, 14), lowered = adjustParamGetTable({-up.mid, -up.brightness, 0}, 14);
+        const std::vector<uint16_t> lifted = adjustParamGetTable(up, 14),
+                                    lowered = adjustParamGetTable({-up.mid, -up.brightness, 0}, 14);
         for (size_t i = 0; i < lifted.size(); ++i) {
             ASSERT_GE(lifted[i], plain[i] - 1) << i;
             ASSERT_LE(lowered[i], plain[i] + 1) << i;
