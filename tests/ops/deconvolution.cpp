@@ -5,7 +5,7 @@
 #include "ops/convolution/deconv_crop.h"
 #include "ops/convolution/deconv_reorder.h"
 #include "ops/convolution/deconvolution_layer.h"
-#include "ops/frame/padded_copy.h"
+#include "ops/convolution/padded_copy.h"
 #include "platform/processor.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "ops/convolution/conv3d_pad.h"
 
 #include "ops/convolution/conv3d_cpu.h"
-#include "ops/frame/padded_copy.h"
+#include "ops/convolution/padded_copy.h"
 
 namespace ops {
 namespace {

@@ -1,9 +1,9 @@
 #include "ops/convolution/packed_kernels.h"
 
+#include "ops/convolution/padded_copy.h"
 #include "ops/convolution/pieces.h"
 #include "ops/convolution/sum_order.h"
 #include "ops/convolution/winograd.h"
-#include "ops/frame/padded_copy.h"
 #include "ops/frame/view.h"
 
 namespace ops {

@@ -1,4 +1,4 @@
-#include "ops/frame/padded_copy.h"
+#include "ops/convolution/padded_copy.h"
 
 #include <algorithm>
 
