@@ -5,6 +5,7 @@
 #
 # A line "// shader NAME: WORDS" in the source declares NAME for each of the types among its words (f32 f16 u8 u16 i32),
 # in image and in buffer mode unless "image" or "buffer" is one of them. Other words are macros: ROWS, COLUMNS=4.
+# A variant that isn't valid SPIR-V for Vulkan 1.0 fails the build.
 set -eu
 source=$1 rows=$2 includes=$3
 
@@ -21,8 +22,8 @@ sed -n 's|^// shader \([A-Za-z0-9_]*\):|\1|p' "$source" | while read -r name wor
         for type in $types; do
             case $type in f16) suffix=_half_sa ;; u8 | u16) suffix=_$type ;; *) suffix= ;; esac
             # shellcheck disable=SC2086  # the macros are meant to split
-            glslangValidator --quiet --target-env vulkan1.0 -g0 -x -I"$includes" -DMODE_"$mode" -DTYPE="$type" \
-                -DTYPE_"$type" $macros -o "$rows.words" "$source" >&2
+            glslangValidator --quiet --target-env vulkan1.0 --spirv-val -Os -g0 -x -I"$includes" \
+                -DMODE_"$mode" -DTYPE="$type" -DTYPE_"$type" $macros -o "$rows.words" "$source" >&2
             echo "{\"${name}_$mode$suffix\", {"
             cat "$rows.words"
             echo "}},"
