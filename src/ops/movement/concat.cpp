@@ -10,6 +10,7 @@
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/weighted.h"
 #include "ops/movement/concat_layer.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
@@ -92,7 +93,7 @@ void finish(Finishing& f) {
     ConcatLayer& l = f.parameters<ConcatLayer>();
     if (l.append_constant && f.backend == Backend::cpu) pad_like_input(f);
     if (!is_quantised(f.out().type)) return;
-    require(!l.activation, tarn_unsupported);
+    require(!l.activation || f.backend == Backend::vulkan, tarn_unsupported);
     const std::vector<double> factors = input_ratios(f, most_multipliers);
     l.shift = shift_for(factors);
     for (size_t i = 0; i < factors.size(); ++i) l.multipliers[i] = multiplier(factors[i], l.shift);
@@ -111,9 +112,9 @@ Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, 
         require(o.constant.size() == o.constant_shape.elements(), bad_argument);
         constants.push_back({Role::like_data, o.constant, o.constant_shape});
     }
-    if (o.act == Act::prelu) constants.push_back(by_channel(Role::like_data, o.slopes));
+    if (o.act == Act::prelu) constants.push_back(slopes_beside(b.record(inputs.at(0)).type, o.slopes));
     return b.add<ConcatLayer>(op_concat, {.inputs = inputs, .constants = constants, .finish = finish}, [&](ConcatLayer& l) {
-        l.axis = axis;
+        l.axis = inputs.size() > 1 ? axis_number(b.shape(inputs[0]), axis) : axis;      // as joined_axis reads it
         l.activation = uint32_t(o.act);
         l.append_constant = !o.constant.empty();
     });

@@ -101,7 +101,7 @@ Cases camera_cases(), convolution_cases(), detection_cases(), edges_cases(), ele
     movement_cases(), normalisation_cases(), sampling_cases(), volumes_cases(), windows_cases();
 // In window_sizes.cpp.
 Cases convolution_sizes_cases(), grouped_sizes_cases(), deconvolution_sizes_cases(), pooling_sizes_cases();
-Cases depth_on_opencl_cases(), whole_sums_cases();
+Cases depth_on_opencl_cases(), vulkan_only_cases(), whole_sums_cases();
 
 // Each is a test of its own, for each back end and type.
 struct Family {
@@ -117,6 +117,7 @@ inline constexpr Family families[] = {
     {"convolution_sizes", convolution_sizes_cases},     {"grouped_sizes", grouped_sizes_cases},
     {"deconvolution_sizes", deconvolution_sizes_cases}, {"pooling_sizes", pooling_sizes_cases},
     {"volumes", volumes_cases},
+    {"vulkan_only", vulkan_only_cases, true, Backend::vulkan},
     {.name = "whole_sums", .cases = whole_sums_cases, .only_on = Backend::vulkan},
     {.name = "depth", .cases = depth_on_opencl_cases, .only_on = Backend::opencl},
     {"sampling", sampling_cases, true},

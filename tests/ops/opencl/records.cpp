@@ -76,9 +76,7 @@ TEST(OpenClRecords, EltwiseKeepsTheOrderOfOperandsOfAnySize) {
 TEST(OpenClRecords, ConcatJoinsAlongEveryAxisOfAVolume) {
     NEEDS_OPENCL();
     const ClReference runtime;
-    constexpr Dimension axes[] = {dim_n, dim_c, dim_d, dim_h, dim_w};      // as a volume's layer counts them
-    for (int stored = 0; stored < 5; ++stored) {
-        const Dimension axis = axes[stored];
+    for (const Dimension axis : {dim_n, dim_c, dim_d, dim_h, dim_w}) {
         std::vector<Plain> parts;
         Shape shape = {2, 3, 2, 5, 3};
         for (unsigned i = 0; i < 17; ++i) shape[axis] = 2 + int(i) % 2, parts.push_back(numbers(shape, i));
@@ -90,8 +88,7 @@ TEST(OpenClRecords, ConcatJoinsAlongEveryAxisOfAVolume) {
             while (at[axis] >= part->shape[axis]) at[axis] -= part++->shape[axis];
             return (*part)(at.n, at.c, at.h, at.w, at.d);
         });
-        EXPECT_EQ(result_of(parts, [&](NetBuilder& b, const auto& all) { return concat(b, all, Dimension(stored)); }),
-                  wanted.data);
+        EXPECT_EQ(result_of(parts, [&](NetBuilder& b, const auto& all) { return concat(b, all, axis); }), wanted.data);
     }
 
     const std::vector<float> added = {8, 9};
