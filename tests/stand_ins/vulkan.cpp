@@ -8,6 +8,7 @@
 #include <map>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "engine/vulkan/functions.h"
@@ -86,7 +87,8 @@ VkDebugUtilsMessengerEXT messenger;                       // of the one instance
 #define OF_INSTANCE(name) reinterpret_cast<PFN_##name>(REAL(vkGetInstanceProcAddr)(instance, #name))
 
 VkResult create_instance(const VkInstanceCreateInfo* wanted, const VkAllocationCallbacks*, VkInstance* made) {
-    if (!may_validate || !self.settings.validates) return WATCHED(vkCreateInstance)(wanted, nullptr, made);
+    if (!may_validate || !self.settings.validates || self.settings.is_dry)
+        return WATCHED(vkCreateInstance)(wanted, nullptr, made);
     const char* const layer = "VK_LAYER_KHRONOS_validation";
     std::vector<const char*> extensions = {"VK_EXT_debug_utils", "VK_EXT_validation_features"};
     for (uint32_t i = 0; i < wanted->enabledExtensionCount; ++i)
@@ -131,6 +133,58 @@ void get_features(VkPhysicalDevice physical, VkPhysicalDeviceFeatures2* features
     REAL(vkGetPhysicalDeviceFeatures2)(physical, features);           // the library exports it by this name only
 }
 
+// An old library lists none.
+VkResult instance_extensions(const char* layer, uint32_t* count, VkExtensionProperties* list) {
+    const VkResult result = WATCHED(vkEnumerateInstanceExtensionProperties)(layer, count, list);
+    if (self.settings.is_old) *count = 0;
+    return result;
+}
+
+VkResult device_extensions(VkPhysicalDevice physical, const char* layer, uint32_t* count, VkExtensionProperties* list) {
+    const VkResult result = WATCHED(vkEnumerateDeviceExtensionProperties)(physical, layer, count, list);
+    if (self.settings.is_old) *count = 0;
+    return result;
+}
+
+// The machine's device has one family, which does the work of both that are told of. Only the second may compute.
+void get_families(VkPhysicalDevice physical, uint32_t* count, VkQueueFamilyProperties* families) {
+    REAL(vkGetPhysicalDeviceQueueFamilyProperties)(physical, count, families);
+    if (!self.settings.has_transfer_family) return;
+    *count = 2;
+    if (!families) return;
+    families[1] = families[0];
+    families[0].queueFlags = VK_QUEUE_TRANSFER_BIT;
+}
+
+VkResult create_device(VkPhysicalDevice physical, const VkDeviceCreateInfo* wanted, const VkAllocationCallbacks*,
+                       VkDevice* made) {
+    VkDeviceCreateInfo info = *wanted;
+    VkDeviceQueueCreateInfo queue = info.pQueueCreateInfos[0];
+    if (self.settings.has_transfer_family) {
+        self.errors += info.queueCreateInfoCount != 2;
+        queue.queueFamilyIndex = 0;
+        info.queueCreateInfoCount = 1, info.pQueueCreateInfos = &queue;
+    }
+    return WATCHED(vkCreateDevice)(physical, &info, nullptr, made);
+}
+
+void get_queue(VkDevice device, uint32_t family, uint32_t index, VkQueue* queue) {
+    REAL(vkGetDeviceQueue)(device, self.settings.has_transfer_family ? 0 : family, index, queue);
+}
+
+VkResult create_command_pool(VkDevice device, const VkCommandPoolCreateInfo* wanted, const VkAllocationCallbacks*,
+                             VkCommandPool* made) {
+    VkCommandPoolCreateInfo info = *wanted;
+    if (self.settings.has_transfer_family) self.errors += std::exchange(info.queueFamilyIndex, 0) != 1;
+    return WATCHED(vkCreateCommandPool)(device, &info, nullptr, made);
+}
+
+void get_memory_kinds(VkPhysicalDevice physical, VkPhysicalDeviceMemoryProperties* kinds) {
+    REAL(vkGetPhysicalDeviceMemoryProperties)(physical, kinds);
+    if (self.settings.lacks_host_memory)
+        for (VkMemoryType& kind : kinds->memoryTypes) kind.propertyFlags &= VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT;
+}
+
 VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* info, const VkAllocationCallbacks*,
                          VkDeviceMemory* memory) {
     if (info->allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
@@ -147,7 +201,29 @@ VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count
                           const VkComputePipelineCreateInfo* info, const VkAllocationCallbacks*, VkPipeline* made) {
     if (self.settings.on_pipeline)
         self.settings.on_pipeline(static_cast<const uint32_t*>(info->stage.pSpecializationInfo->pData));
-    return WATCHED(vkCreateComputePipelines)(device, cache, count, info, nullptr, made);
+    if (!self.settings.is_dry) return WATCHED(vkCreateComputePipelines)(device, cache, count, info, nullptr, made);
+    if (fails_now()) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+    ++self.objects, ++self.creations;
+    *made = reinterpret_cast<VkPipeline>(&self);
+    return VK_SUCCESS;
+}
+
+void destroy_pipeline(VkDevice device, VkPipeline pipeline, const VkAllocationCallbacks*) {
+    WATCHED(vkDestroyPipeline)(device, self.settings.is_dry ? VK_NULL_HANDLE : pipeline, nullptr);
+}
+
+void bind_pipeline(VkCommandBuffer commands, VkPipelineBindPoint point, VkPipeline pipeline) {
+    if (!self.settings.is_dry) WATCHED(vkCmdBindPipeline)(commands, point, pipeline);
+}
+
+VkResult submit(VkQueue queue, uint32_t count, const VkSubmitInfo* batches, VkFence fence) {
+    return WATCHED(vkQueueSubmit)(queue, self.settings.is_dry ? 0 : count, batches, fence);
+}
+
+VkResult get_query_results(VkDevice device, VkQueryPool pool, uint32_t first, uint32_t count, size_t size, void* data,
+                           VkDeviceSize stride, VkQueryResultFlags flags) {
+    if (self.settings.is_dry) return VK_NOT_READY;
+    return WATCHED(vkGetQueryPoolResults)(device, pool, first, count, size, data, stride, flags);
 }
 
 PFN_vkVoidFunction get_device_function(VkDevice, const char* name);
@@ -162,9 +238,22 @@ PFN_vkVoidFunction find(std::string_view name) {
         ENTRY(vkGetDeviceProcAddr, get_device_function)
         ENTRY(vkGetPhysicalDeviceProperties, get_properties)
         ENTRY(vkGetPhysicalDeviceFeatures2KHR, get_features)
+        ENTRY(vkEnumerateInstanceExtensionProperties, instance_extensions)
+        ENTRY(vkEnumerateDeviceExtensionProperties, device_extensions)
+        ENTRY(vkGetPhysicalDeviceQueueFamilyProperties, get_families)
+        ENTRY(vkCreateDevice, create_device)
+        ENTRY(vkGetDeviceQueue, get_queue)
+        ENTRY(vkCreateCommandPool, create_command_pool)
+        ENTRY(vkGetPhysicalDeviceMemoryProperties, get_memory_kinds)
         ENTRY(vkAllocateMemory, allocate_memory)
         ENTRY(vkCreateComputePipelines, create_pipelines)
+        ENTRY(vkDestroyPipeline, destroy_pipeline)
+        ENTRY(vkCmdBindPipeline, bind_pipeline)
+        ENTRY(vkQueueSubmit, submit)
+        ENTRY(vkGetQueryPoolResults, get_query_results)
         TARN_VK_GLOBAL_FUNCTIONS(PASSED_ON) TARN_VK_INSTANCE_FUNCTIONS(PASSED_ON) TARN_VK_DEVICE_FUNCTIONS(PASSED_ON)};
+    const bool is_new = name == "vkEnumerateInstanceVersion" || name.ends_with("2") || name.ends_with("2KHR");
+    if (self.settings.is_old && is_new) return nullptr;
     const auto found = functions.find(name);
     return found != functions.end() ? found->second
                                     : reinterpret_cast<PFN_vkVoidFunction>(dlsym(loader(), name.data()));

@@ -14,6 +14,10 @@ struct VulkanStandIn {
         uint32_t vendor = 0;
         uint32_t max_image_dim3d = 0;
         uint32_t max_invocations = 0, max_group_size[3] = {};
+        bool is_old = false;                              // of Vulkan 1.0, without any extension
+        bool has_transfer_family = false;                 // apart from the one that computes, and listed before it
+        bool lacks_host_memory = false;                   // no kind of memory can be mapped
+        bool is_dry = false;                              // compiles and runs nothing, and isn't validated
         bool validates = true;                            // with the validation layer, but never under a sanitizer
         void (*on_pipeline)(const uint32_t* constants) = nullptr;
     } settings;
@@ -21,7 +25,7 @@ struct VulkanStandIn {
     std::atomic<int> calls;                               // of the functions that can fail
     std::atomic<int> failing_call;
     std::atomic<int> objects, creations, submissions;     // objects: those alive
-    std::atomic<int> errors;                              // that the validation layer has printed
+    std::atomic<int> errors;                              // that the validation layer has printed, or this has seen
 
     void fail_after(int good_calls) { failing_call = calls + good_calls + 1; }
     bool has_failed() const { return calls >= failing_call; }

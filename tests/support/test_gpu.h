@@ -45,9 +45,20 @@ private:
 // For many small nets in a row: opening the device takes longer than they do.
 class OpenTestGpu : TestGpu {
 public:
-    explicit OpenTestGpu(uint32_t vendor) : TestGpu({.vendor = vendor}) { tarn_vk_net_attach(&holder); }
+    explicit OpenTestGpu(uint32_t vendor, bool is_dry = false) : TestGpu({.vendor = vendor, .is_dry = is_dry}) {
+        tarn_vk_net_attach(&holder);
+    }
     ~OpenTestGpu() { tarn_vk_net_detach(&holder); }
 
 private:
     TarnNet holder = {};
 };
+
+// A suite whose tests run once in each mode.
+class InBothModes : public testing::TestWithParam<uint32_t> {
+    void SetUp() override { NEEDS_VULKAN(); }
+    OpenTestGpu gpu{GetParam()};
+};
+#define SUITE_IN_BOTH_MODES(name) \
+    struct name : InBothModes {}; \
+    INSTANTIATE_TEST_SUITE_P(, name, testing::ValuesIn(both_modes), mode_name)

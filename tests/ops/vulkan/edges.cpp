@@ -23,11 +23,7 @@ std::vector<To> passed(TarnNet* net, Side in, std::vector<From> from, Side out, 
     return to;
 }
 
-class VulkanEdges : public testing::TestWithParam<uint32_t> {
-    void SetUp() override { NEEDS_VULKAN(); }
-    OpenTestGpu gpu{GetParam()};
-};
-INSTANTIATE_TEST_SUITE_P(, VulkanEdges, testing::ValuesIn(both_modes), mode_name);
+SUITE_IN_BOTH_MODES(VulkanEdges);
 }
 
 TEST_P(VulkanEdges, EveryAcceptedPairKeepsEachElement) {

@@ -12,6 +12,8 @@
 #include "support/test_gpu.h"
 
 namespace {
+using Device = VulkanStandIn::Settings;
+
 void expect_near(const std::vector<float>& result, const std::vector<float>& wanted) {
     ASSERT_EQ(result.size(), wanted.size());
     for (size_t i = 0; i < result.size(); ++i) ASSERT_NEAR(result[i], wanted[i], 1e-4) << i;
@@ -199,8 +201,8 @@ TEST(VulkanModel, EveryCallMayFail) {
 TEST(VulkanModel, WhatTheDeviceLacksHasItsStatus) {
     NEEDS_VULKAN();
     const Blobs model = small_model();
-    {
-        const TestGpu gpu({.max_image_dim3d = 2});
+    for (const Device& lack : {Device{.max_image_dim3d = 2}, Device{.lacks_host_memory = true}}) {
+        const TestGpu gpu(lack);
         EXPECT_EQ(OpenNet(model).status, tarn_no_room);
     }
     const TestGpu gpu({.max_invocations = 64, .max_group_size = {16, 16, 4}});
@@ -210,6 +212,15 @@ TEST(VulkanModel, WhatTheDeviceLacksHasItsStatus) {
     EXPECT_EQ(OpenNet(model).status, tarn_no_backend);
     shaders = all;
     EXPECT_EQ(staying.run({small_input}), small_result);
+}
+
+TEST(VulkanModel, RunsOnDevicesOfOtherKinds) {
+    NEEDS_VULKAN();
+    for (const Device& device : {Device{.is_old = true}, Device{.vendor = with_buffers, .is_old = true},
+                                 Device{.has_transfer_family = true}}) {
+        const TestGpu gpu(device);
+        EXPECT_EQ(OpenNet(small_model()).run({small_input}), small_result);
+    }
 }
 
 TEST(VulkanModel, DamagedModelsLeadNowhere) {

@@ -17,11 +17,7 @@ namespace {
 using enum TarnDataType;
 constexpr Range bytes = {0, 255};
 
-class VulkanMoves : public testing::TestWithParam<uint32_t> {
-    void SetUp() override { NEEDS_VULKAN(); }
-    OpenTestGpu gpu{GetParam()};
-};
-INSTANTIATE_TEST_SUITE_P(, VulkanMoves, testing::ValuesIn(both_modes), mode_name);
+SUITE_IN_BOTH_MODES(VulkanMoves);
 
 // The first status that isn't 0, from the writing of the model to its forward.
 int status_of(const NetBuilder& b) {

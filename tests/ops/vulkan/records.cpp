@@ -57,11 +57,7 @@ Tensor ones_beside_nan(NetBuilder& b, Shape shape) {
     return eltwise(b, {x, x}, Combine::quotient);
 }
 
-class VulkanRecords : public testing::TestWithParam<uint32_t> {
-    void SetUp() override { NEEDS_VULKAN(); }
-    OpenTestGpu gpu{GetParam()};
-};
-INSTANTIATE_TEST_SUITE_P(, VulkanRecords, testing::ValuesIn(both_modes), mode_name);
+SUITE_IN_BOTH_MODES(VulkanRecords);
 }
 
 TEST_P(VulkanRecords, ConvolutionsOfWholeNumbersAreExact) {

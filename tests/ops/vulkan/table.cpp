@@ -3,11 +3,12 @@
 
 #include <set>
 
-#include "../cases/case.h"
 #include "common/check.h"
 #include "engine/arena.h"
 #include "engine/backend.h"
 #include "engine/runner.h"
+#include "support/test_gpu.h"
+#include "table_nets.h"
 
 namespace {
 using enum TarnDataType;
@@ -34,19 +35,6 @@ uint32_t wanted_record(uint32_t op_type, DataType type) {
     const auto found = std::ranges::find(choices, op_type, &Choice::op_type);
     return found == std::end(choices) ? dash : is_quantised(type) ? found->quantised : found->real;
 }
-
-// Op type and type of each layer in the model of a case, unless Vulkan refuses that.
-void note_layers(const Case& c, DataType type, std::set<std::pair<uint32_t, DataType>>& seen) {
-    const auto refuses = [&](const Case::Refusal& refusal) {
-        return refusal.backend == Backend::vulkan && (refusal.type == type || is_quantised(type));
-    };
-    if (std::ranges::any_of(c.refusals, refuses)) return;
-    Net net(type, false);
-    net.b.output(c.describe(net));
-    const auto has_record = [&](const Operator* op) { return wanted_record(op->type->op_type, type) != dash; };
-    if (!std::ranges::all_of(net.b.operators(), has_record)) return;
-    for (const Operator* op : net.b.operators()) seen.emplace(op->type->op_type, type);
-}
 }
 
 TEST(VulkanTable, EachOpTypeGetsItsRecordOrNone) {
@@ -68,17 +56,15 @@ TEST(VulkanTable, EachOpTypeGetsItsRecordOrNone) {
 }
 
 TEST(VulkanTable, EachRecordHasACaseInEachOfItsTypes) {
+    NEEDS_VULKAN();
     std::set<std::pair<uint32_t, DataType>> seen;
-    for (const Family& family : families)
-        for (const Case& c : family.only_on == Backend::opencl ? Cases{} : family.cases())
-            for (const DataType type : types)
-                if (std::ranges::count(c.types, type) ||
-                    (family.every_type_on_vulkan && is_quantised(type) && !c.only_as_listed))
-                    note_layers(c, type, seen);
-    // Reduction takes floats only. sums.cpp runs the convolution of volumes, moves.cpp the other colour conversions.
+    each_net_of_the_table([&](const Net& net, const std::string&) {
+        for (const Operator* op : net.b.operators()) seen.emplace(op->type->op_type, net.type);
+    });
+    // Reduction takes floats only. sums.cpp convolves volumes of 16 bits, moves.cpp converts the other colours.
     const std::set<std::pair<uint32_t, DataType>> elsewhere = {
         {36, f16}, {36, u8}, {36, i16}, {38, f32}, {38, f16}, {38, i16}, {42, f32}, {42, f16}, {42, i16},
-        {57, f32}, {57, f16}, {57, u8}, {57, i16}, {76, f32}, {76, f16}, {76, i16}, {77, f32}, {77, f16}};
+        {57, i16}, {76, f32}, {76, f16}, {76, i16}, {77, f32}, {77, f16}};
     for (const Choice& choice : choices)
         for (const DataType type : types)
             EXPECT_TRUE(wanted_record(choice.op_type, type) == dash || seen.contains({choice.op_type, type}) ||
