@@ -93,7 +93,7 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
                     .bindings = {in.read(), source.written()},
                     .words = {volume_of(in), volume_of(source), in.n, pads},
                     .global = source.texels(),
-                    .local = TarnVkSize{32, 32, groups_of(8, in.c)}});
+                    .local = by_eight_channels(in)});
         pads = {0, 0, 0};
     }
     timed_pass(layer, state.main, state.local, "conv3d_w1h1d1",

@@ -48,14 +48,13 @@ void fold_zero_point_into_bias(Finishing& f) {
 void vk_conv_quant_pack_weights(Finishing& f) {
     if (!has_weights_to_pack(f)) return;
     ConvolutionLayer& l = f.parameters<ConvolutionLayer>();
-    if (!l.bias_term) add_zero_bias(f, {.c = f.constants[0].shape.n}, TarnLayout::plain);
+    settle_window_bias(f, l.bias_term);
     l.bias_term = 1;
-    settle_whole_bias(f);
     fold_zero_point_into_bias(f);
-    pack_weights(f.constants[0], l.group > 1 ? WeightOrder::grouped : WeightOrder::output_outside);
+    pack_window_weights(f, l.group);
 }
 
-VulkanWords planes_of(const VulkanTensor& t) { return {t.w, t.h, t.blocks(), t.plane()}; }
+VulkanWords planes_of(const VulkanTensor& t) { return t.planes(t.blocks()); }
 
 void on_vulkan(const VulkanLayer& layer, State& state) {
     constexpr uint32_t dense_columns = 6;

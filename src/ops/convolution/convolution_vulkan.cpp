@@ -74,7 +74,7 @@ VulkanTensor with_border(const VulkanLayer& layer, State& state, const Window& w
     }
     const VulkanTensor padded = layer.scratch(state.padded, state.padded_index, larger);
     layer.pass(state.padding, unless_cached(layer, state.padding_local, state.padding_cached),
-               padding_pass(in, padded, pads, l.border_mode, l.pad_value, TarnVkSize{32, 32, groups_of(8, in.c)}));
+               padding_pass(in, padded, pads, l.border_mode, l.pad_value, by_eight_channels(in)));
     return padded;
 }
 

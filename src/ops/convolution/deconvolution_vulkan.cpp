@@ -43,18 +43,11 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
                 .global = {groups_of(4, out.w), groups_of(2, out.h), out.slices()},
                 .local = fitted_to_the_shape});
 }
-
-// The taps that reach an output differ from place to place, so the shader takes the input's zero point off itself.
-void pack_bytes(Finishing& f) {
-    if (!has_weights_to_pack(f)) return;
-    const DeconvolutionLayer& l = f.parameters<DeconvolutionLayer>();
-    if (!l.bias_term) add_zero_bias(f, {.c = f.constants[0].shape.n}, TarnLayout::plain);
-    settle_whole_bias(f);
-    pack_weights(f.constants[0], l.group > 1 ? WeightOrder::grouped : WeightOrder::output_outside);
-}
 }
 
 constexpr VulkanKernel vk_kernel_deconvolution =
     vulkan_kernel<on_vulkan, 0x345, 124>({pack_for_vulkan<DeconvolutionLayer>});
-constexpr VulkanKernel vk_kernel_deconvolution_quant = vulkan_kernel<on_vulkan, 0x443, 124>({pack_bytes});
+// The taps that reach an output differ from place to place, so its bias can't hold the input's zero point.
+constexpr VulkanKernel vk_kernel_deconvolution_quant =
+    vulkan_kernel<on_vulkan, 0x443, 124>({pack_for_vulkan<DeconvolutionLayer>});
 }

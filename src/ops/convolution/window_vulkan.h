@@ -7,10 +7,12 @@
 #include "ops/frame/window.h"
 
 namespace ops {
-// Tap-major, as layout 1; and zeros behind them for a layer without a bias.
-void pack_for_vulkan(Finishing& f, int groups, bool has_bias);
+void settle_window_bias(Finishing& f, bool has_bias);     // zeros for a layer without one
+void pack_window_weights(Finishing& f, int groups);
 template <class Layer> void pack_for_vulkan(Finishing& f) {
-    pack_for_vulkan(f, f.parameters<Layer>().group, f.parameters<Layer>().bias_term);
+    if (!has_weights_to_pack(f)) return;
+    settle_window_bias(f, f.parameters<Layer>().bias_term);
+    pack_window_weights(f, f.parameters<Layer>().group);
 }
 
 // Such a layer with its tensors checked and its constants on the device.

@@ -141,8 +141,7 @@ template <class State> void input_on_vulkan(const VulkanLayer& layer, State& sta
                {.shader = shader(layer, "buffer_to_image", "buffer_to_buffer"),
                 .bindings = {staging, staging, staging, out.written()},
                 .words = {out.w, out.plane(), out.w, out.h, out.c, out.n, out.slices(), edge.host.type,
-                          edge.host.layout,
-                          edge.shape().written_item(), edge.swaps_chroma()},
+                          edge.host.layout, edge.shape().written_item(), edge.swaps_chroma()},
                 .global = {edge.shape().read_row(), out.h, out.slices()},
                 .local = TarnVkSize{16, 16, 1},
                 .runs = layer.recording && edge.host.data && !edge.status()});

@@ -19,14 +19,14 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor a = layer.in(), out = layer.out();
     const VulkanTensor b = layer.inputs() == 2 ? layer.in(1) : layer.vector(0, out.c);
     require(serves(a, out) && serves(b, out), tarn_bad_argument);
-    const auto extents = [](const VulkanTensor& t) { return VulkanWords{t.w, t.h, t.slices(), t.plane()}; };
     layer.pass(state,
                {.shader = shader_for(layer, "eltwise"),
                 .constants = {l.operation ? l.operation : other_product, l.activation, a.c != b.c},
                 .bindings = {a.read(), layer.inputs() == 2 ? b.read() : b.constant(), out.written(),
                              layer.slopes(l.activation, out.c).constant()},
-                .words = {a.shape_block(a.slices()), extents(b), extents(out), 0, 0, a.zero_point, b.zero_point,
-                          out.zero_point, a.scale, b.scale, out.scale, a.c, b.c, out.c, b.d, out.d},
+                .words = {a.shape_block(a.slices()), b.planes(b.slices()), out.planes(out.slices()), 0, 0,
+                          a.zero_point, b.zero_point, out.zero_point, a.scale, b.scale, out.scale,
+                          a.c, b.c, out.c, b.d, out.d},
                 .global = out.texels(),
                 .local = fitted_to_the_shape});
 }

@@ -110,7 +110,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     };
     const DataType of_bias = is_quantised(layer.type) ? DataType::i32 : layer.type;
     const VulkanTensor factors = operand(0, layer.type), bias = has_bias ? operand(1, of_bias) : layer.nothing(of_bias);
-    const VulkanWords extents = {in.w, in.h, in.blocks(), in.plane()};
+    const VulkanWords extents = in.planes(in.blocks());
     layer.pass(state, {.shader = "scale",
                        .constants = activation,
                        .bindings = {in.read(), out.written(), factors.constant(), bias.constant(),
@@ -118,7 +118,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
                        .words = {extents, extents, in.n, in.d, for_each_element, has_bias, quantisation_words(in, out),
                                  factors.zero_point, factors.scale, bias.scale},
                        .global = out.texels(),
-                       .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
+                       .local = by_eight_channels(out)});
 }
 
 void adapt_to_vulkan(Finishing& f) {

@@ -3,6 +3,7 @@
 #version 450
 #extension GL_GOOGLE_include_directive : require
 #include "ops/frame/vulkan/storage.glsl"
+#include "ops/frame/vulkan/quantised.glsl"
 
 struct Operand {
     int items, channels, h, w;
@@ -20,11 +21,7 @@ layout(push_constant) uniform Words {
 INPUT(0, left)
 INPUT(1, right)
 OUTPUT(2, store)
-#ifdef REAL
-INPUT(3, slopes)
-#else
-INPUT_AS(f32, 3, slopes)
-#endif
+REAL_INPUT(3, slopes)
 #include "ops/frame/vulkan/activation.glsl"
 
 // An operand's single item, or channel, serves all.

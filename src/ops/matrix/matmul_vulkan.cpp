@@ -34,7 +34,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
                        .words = {out.w, out.h, out.blocks(), left.w, operand(a), operand(b), out.n, out.zero_point,
                                  out.scale, l.activation, along_channels},
                        .global = out.texels(),
-                       .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
+                       .local = by_eight_channels(out)});
 }
 }
 

@@ -5,21 +5,6 @@
 
 namespace ops {
 namespace {
-constexpr uint32_t most_passes = 8;
-
-#pragma pack(push, 1)
-struct State {
-    Word tag;
-    VulkanPipeline pipelines[most_passes];
-    TarnVkSize locals[most_passes];   // one for each source
-
-    void list(VulkanHandles each) {
-        for (VulkanPipeline& pipeline : pipelines) each(pipeline);
-    }
-};
-#pragma pack(pop)
-static_assert(sizeof(State) == 164);
-
 std::vector<VulkanTensor> sources_of(const VulkanLayer& layer) {
     std::vector<VulkanTensor> sources;
     for (uint32_t i = 0; i < layer.inputs(); ++i) sources.push_back(layer.in(i));
@@ -30,13 +15,13 @@ std::vector<VulkanTensor> sources_of(const VulkanLayer& layer) {
     return sources;
 }
 
-void on_vulkan(const VulkanLayer& layer, State& state) {
+void on_vulkan(const VulkanLayer& layer, VulkanPartsState& state) {
     const ConcatLayer& l = layer.parameters<ConcatLayer>();
     const VulkanTensor out = layer.out();
     const std::vector<VulkanTensor> sources = sources_of(layer);
     require(l.axis >= 0 && l.axis < dimensions && layer.inputs() > 0, tarn_bad_argument);
     const int axis = joined_axis(layer.net, layer.layer);
-    require(axis != dim_n && sources.size() * out.n <= most_passes, tarn_unsupported);
+    require(axis != dim_n && sources.size() * out.n <= state.most_passes, tarn_unsupported);
     const VulkanTensor slopes = layer.slopes(l.activation, out.c);
 
     VulkanPipeline* pipeline = state.pipelines;
@@ -72,6 +57,6 @@ void adapt(Finishing& f) {
 }
 }
 
-constexpr VulkanKernel vk_kernel_concat = vulkan_kernel<on_vulkan, 0x25b, sizeof(State)>({adapt});
-constexpr VulkanKernel vk_kernel_concat_quant = vulkan_kernel<on_vulkan, 0x427, sizeof(State)>({adapt});
+constexpr VulkanKernel vk_kernel_concat = vulkan_kernel<on_vulkan, 0x25b, 164>({adapt});
+constexpr VulkanKernel vk_kernel_concat_quant = vulkan_kernel<on_vulkan, 0x427, 164>({adapt});
 }

@@ -17,11 +17,10 @@ inline void move_on_vulkan(const VulkanLayer& layer, VulkanState& state, const V
     layer.pass(state, move_pass(layer.in(), layer.out(), move));
 }
 
-// The first six words of most rules, and the local size that they wish for.
+// The first six words of most rules.
 inline VulkanWords both_extents(const VulkanTensor& in, const VulkanTensor& out) {
     return {in.w, in.h, in.blocks(), out.w, out.h, out.blocks()};
 }
-inline TarnVkSize by_eight_channels(const VulkanTensor& out) { return {32, 32, groups_of(8, out.c)}; }
 
 // Three bits for each dimension of the output, which name one of the input. Throws as checked_sources() does.
 uint32_t order_word(const VulkanLayer& layer, const AxisOrder& order, size_t axes);

@@ -135,24 +135,10 @@ std::vector<Tensor> describe(NetBuilder& b, Tensor x, Dimension axis, int pieces
     });
 }
 
-constexpr uint32_t most_passes = 8;
-
-#pragma pack(push, 1)
-struct VulkanSliceState {
-    Word tag;
-    VulkanPipeline pipelines[most_passes];    // one for each item of each piece
-    TarnVkSize locals[most_passes];           // one for each piece
-
-    void list(VulkanHandles each) {
-        for (VulkanPipeline& pipeline : pipelines) each(pipeline);
-    }
-};
-#pragma pack(pop)
-
-void on_vulkan(const VulkanLayer& layer, VulkanSliceState& state) {
+void on_vulkan(const VulkanLayer& layer, VulkanPartsState& state) {
     const VulkanTensor in = layer.in();
     const uint32_t number = layer.parameters<SliceLayer>().axis, pieces = layer.outputs();
-    require(number < (in.d > 1 ? 5u : 4u) && uint64_t{in.n} * pieces <= most_passes, tarn_unsupported);
+    require(number < (in.d > 1 ? 5u : 4u) && uint64_t{in.n} * pieces <= state.most_passes, tarn_unsupported);
     const Dimension axis = in.d > 1 ? volume_axes[number] : Dimension(number);
     require(axis != dim_n, tarn_bad_argument);
     for (uint32_t item = 0; item < in.n; ++item) {

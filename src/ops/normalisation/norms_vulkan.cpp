@@ -75,9 +75,8 @@ struct Norm {
 
     // As norm_words.glsl lists them. `second` is what the pass writes, `own` what differs from norm to norm.
     VulkanWords words(const VulkanTensor& second, const VulkanWords& own) const {
-        return {in.w, in.h, in.blocks(), in.plane(), second.w, second.h, out.blocks(), second.plane(), own, in.c, in.d,
-                in.zero_point, in.scale, out.zero_point, out.scale, times.zero_point, times.scale, plus.zero_point,
-                plus.scale};
+        return {in.planes(in.blocks()), second.planes(out.blocks()), own, in.c, in.d, in.zero_point, in.scale,
+                out.zero_point, out.scale, times.zero_point, times.scale, plus.zero_point, plus.scale};
     }
     std::vector<VulkanBinding> for_taking() const { return {in.read(), means.written(), variances.written()}; }
     std::vector<VulkanBinding> for_applying() const {
@@ -86,7 +85,7 @@ struct Norm {
     }
     VulkanPass for_each_texel(const char* shader, VulkanWords constants, std::vector<VulkanBinding> bindings,
                               VulkanWords words) const {
-        return {shader, constants, bindings, words, out.texels(), TarnVkSize{32, 32, groups_of(8, out.c)}};
+        return {shader, constants, bindings, words, out.texels(), by_eight_channels(out)};
     }
     float samples() const { return float(in.plane()) * float(in.d); }         // of a channel
 

@@ -5,7 +5,7 @@
 #include "ops/frame/exponential.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/requantise.h"
-#include "ops/frame/vulkan/kernel.h"
+#include "ops/frame/vulkan/quantised.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
 #include "ops/operators.h"
@@ -126,13 +126,11 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
     require(axis >= dim_c && axis <= dim_d, tarn_unsupported);
     require(in.shape() == out.shape(), tarn_bad_argument);
-    const bool whole = is_quantised(layer.type);
-    const VulkanWords quantisations = {in.zero_point, out.zero_point, in.scale, out.scale};
-    layer.pass(state, {.shader = whole ? "softmax_quant" : "softmax",
+    const VulkanWords quantisations = is_quantised(layer.type) ? quantisation_words(in, out) : VulkanWords();
+    layer.pass(state, {.shader = shader_for(layer, "softmax"),
                        .constants = axis,
                        .bindings = {in.read(), out.written()},
-                       .words = {in.shape_block(in.c), out.shape_block(out.blocks()),
-                                 whole ? quantisations : VulkanWords(), out.n, out.d},
+                       .words = {in.shape_block(in.c), out.shape_block(out.blocks()), quantisations, out.n, out.d},
                        .global = out.texels()});
 }
 

@@ -205,7 +205,7 @@ template <class State> void on_vulkan(const VulkanLayer& layer, State& state) {
                 .words = {extents(in), extents(out), along(dim_w), along(dim_h), along(dim_d),
                           quantisation_words(in, out), out.n},
                 .global = out.texels(),
-                .local = TarnVkSize{32, 32, groups_of(8, out.c)}});
+                .local = by_eight_channels(out)});
 }
 
 void on_opencl(ClLayer& l) {

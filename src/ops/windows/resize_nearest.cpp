@@ -87,8 +87,8 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const NearestSteps steps = nearest_steps(layer.net, layer.layer);
     move_on_vulkan(layer, state,
                    {.shader = "resize_nearest_neighbor",
-                    .words = {in.w, in.h, in.blocks(), in.plane(), out.w, out.h, out.blocks(), out.plane(), l.mode,
-                              steps.across, steps.down, l.half_pixel},
+                    .words = {in.planes(in.blocks()), out.planes(out.blocks()), l.mode, steps.across, steps.down,
+                              l.half_pixel},
                     .local = fitted_to_the_shape});
 }
 }

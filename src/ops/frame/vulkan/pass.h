@@ -46,14 +46,17 @@ struct VulkanTensor {
     TarnVkSize texels() const { return {w, h, slices()}; }
     Shape shape() const { return {int32_t(n), int32_t(c), int32_t(h), int32_t(w), int32_t(d)}; }
     // The five words by which most shaders know it. They differ in what they count in the fourth.
-    VulkanWords shape_block(uint32_t deep) const { return {3, w, h, deep, plane()}; }
+    VulkanWords shape_block(uint32_t deep) const { return {3, planes(deep)}; }
+    VulkanWords planes(uint32_t deep) const { return {w, h, deep, plane()}; }         // the last four alone
 
     VulkanBinding read() const { return {memory, VulkanBinding::read}; }
     VulkanBinding written() const { return {memory, VulkanBinding::written}; }
     VulkanBinding constant() const { return {memory, VulkanBinding::constant}; }
 };
 
+// Local sizes to wish for.
 constexpr std::optional<TarnVkSize> fitted_to_the_shape = std::nullopt;
+inline TarnVkSize by_eight_channels(const VulkanTensor& t) { return {32, 32, groups_of(8, t.c)}; }
 
 struct VulkanPass {
     std::string shader;                           // without the suffixes for mode and type

@@ -48,5 +48,16 @@ struct VulkanState {
     TarnVkSize local;                 // zeros: not chosen yet
     void list(VulkanHandles each) { each(pipeline); }
 };
+// Of a record with a pass for each item of each of its parts: the sources of a concat, the pieces of a slice.
+struct VulkanPartsState {
+    static constexpr uint32_t most_passes = 8;
+    Word tag;
+    VulkanPipeline pipelines[most_passes];
+    TarnVkSize locals[most_passes];   // one for each part
+
+    void list(VulkanHandles each) {
+        for (VulkanPipeline& pipeline : pipelines) each(pipeline);
+    }
+};
 #pragma pack(pop)
 }
