@@ -49,7 +49,7 @@ void describe(Finishing& f) {
     const Conv3dLayer& p = f.parameters<Conv3dLayer>();
     ClConv3dState& state = f.state<ClConv3dState>();
     state.activation = store_window_constants(f, p);
-    state.padding.enabled = has_pads(p) || (PadMode(p.pad_type) == PadMode::same && p.kernel_d > 1);
+    state.padding.enabled = may_have_border(p);
 }
 }
 

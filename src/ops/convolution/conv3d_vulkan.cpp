@@ -21,23 +21,11 @@ struct State {
 #pragma pack(pop)
 static_assert(offsetof(State, padding) == 20 && offsetof(State, padding_local) == 48 && offsetof(State, local) == 72);
 
-Shape with_pads(Shape shape, const Conv3dLayer& l) {
-    const auto widen = [](int32_t& extent, int64_t begin, int64_t end) {
-        require(begin >= 0 && end >= 0 && extent + begin + end <= INT32_MAX, tarn_bad_argument);
-        extent += int32_t(begin + end);
-    };
-    widen(shape.d, l.pad_d_begin, l.pad_d_end);
-    widen(shape.h, l.pad_h_begin, l.pad_h_end);
-    widen(shape.w, l.pad_w_begin, l.pad_w_end);
-    return shape;
-}
-
 void plan_padding(VulkanScratchPlan& plan) {
     const Conv3dLayer& l = plan.parameters<Conv3dLayer>();
     State& state = plan.state<State>();
-    const Shape in = shape_of(plan.in()), padded = with_pads(in, l);
-    state.pads = padded != in || (PadMode(l.pad_type) == PadMode::same && l.kernel_d * l.kernel_h * l.kernel_w > 1);
-    if (state.pads) state.padded_index = plan.take(padded, plan.in().type);
+    state.pads = may_have_border(l);
+    if (state.pads) state.padded_index = plan.take(with_pads(shape_of(plan.in()), pads_of(l)), plan.in().type);
 }
 
 // Groups are packed like dense layers of their own number of inputs.
@@ -61,12 +49,10 @@ void timed_pass(const VulkanLayer& layer, VulkanPipeline& pipeline, TarnVkSize& 
 VulkanWords volume_of(const VulkanTensor& t) { return {3, t.w, t.h, t.d, t.blocks(), t.plane()}; }
 
 void require_sound(const Conv3dLayer& l, const VulkanTensor& in, const VulkanTensor& out) {
-    const Shape padded = with_pads(in.shape(), l);
     require(l.group > 0 && in.c % uint32_t(l.group) == 0 && out.c % uint32_t(l.group) == 0, tarn_bad_argument);
     require(std::min({l.stride_d, l.stride_h, l.stride_w, l.dilation_d, l.dilation_h, l.dilation_w}) > 0,
             tarn_bad_argument);
-    require(WindowAxis{0, l.kernel_d, 0, l.dilation_d}.reach() <= padded.d && fits_its_input(l, padded),
-            tarn_bad_argument);
+    require(window_fits(l, with_pads(in.shape(), pads_of(l))), tarn_bad_argument);
     require(BorderMode(l.pad_mode) <= BorderMode::replicate && in.n == out.n, tarn_bad_argument);
 }
 
@@ -77,16 +63,14 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
     const VulkanWeights constants(layer, {out.shape().c, in.shape().c / l.group, l.kernel_h, l.kernel_w, l.kernel_d}, 1,
                                   l.bias_term, l.activation);
     require(constant(layer.net, layer.layer, 0)->layout == vk_tap_major_3d, tarn_bad_argument);
-    const Shape larger = with_pads(in.shape(), l);
     const bool is_constant = BorderMode(l.pad_mode) == BorderMode::constant;
-    require(state.pads || is_constant || larger == in.shape(), tarn_bad_argument);
+    require(state.pads || is_constant || !has_pads(l), tarn_bad_argument);
     const uint32_t border = border_word(l.pad_value, in.type);
 
     VulkanTensor source = in;
     VulkanWords pads = {l.pad_w_begin, l.pad_h_begin, l.pad_d_begin};
     if (state.pads && (!tarn_vk_uses_images() || !is_constant)) {
-        source.d = uint32_t(larger.d), source.h = uint32_t(larger.h), source.w = uint32_t(larger.w);
-        source = layer.scratch(state.padded, state.padded_index, source);
+        source = layer.scratch(state.padded, state.padded_index, with_pads(in.shape(), pads_of(l)), in.type);
         timed_pass(layer, state.padding, state.padding_local, "pad3d",
                    {.shader = {},
                     .constants = {l.pad_mode, border},

@@ -108,18 +108,12 @@ Bordering choose_bordering(const Finishing& f) {
     TarnClSource kernel;
     const bool by_kernel = p.group >= 2 && is_depthwise(f.net, f.layer) && pads_with_zeros &&
                            tarn_cl_source(depthwise_name(p).c_str(), &kernel);
-    // Pads that the layer works out may come with a smaller input.
-    const bool may_get_pads = PadMode(p.pad_type) == PadMode::same && p.kernel_h * p.kernel_w > 1;
-    return {by_kernel, !by_kernel && (has_pads(p) || may_get_pads)};
+    return {by_kernel, !by_kernel && may_have_border(p)};
 }
 
 void check_window(const ClLayer& l, const Shape& source, Bordering bordering) {
     const ConvolutionLayer& p = l.parameters<ConvolutionLayer>();
     if (bordering.by_kernel) return require(!bordering.by_pass && is_depthwise(l.net, l.offset), tarn_bad_argument);
-    // The shape rule lets a stride hide that the window is larger than its source.
-    const WindowAxis down = {source.h, p.kernel_h, p.stride_h, p.dilation_h},
-                     across = {source.w, p.kernel_w, p.stride_w, p.dilation_w};
-    require(bordering.by_pass || !has_pads(p), tarn_bad_argument);
-    require(down.reach() <= source.h && across.reach() <= source.w, tarn_bad_argument);
+    require((bordering.by_pass || !has_pads(p)) && window_fits(p, source), tarn_bad_argument);
 }
 }

@@ -4,9 +4,6 @@
 #include "ops/convolution/layer_opencl.h"
 
 namespace ops {
-inline Pads pads_of(const ConvolutionLayer& p) { return {p.pad_top, p.pad_left, p.pad_bottom, p.pad_right}; }
-inline bool has_pads(const ConvolutionLayer& p) { return p.pad_top || p.pad_left || p.pad_bottom || p.pad_right; }
-
 // `depthwise` is the state's flag. Such kernels add the border themselves.
 inline bool pads_itself(const ConvolutionLayer& p, uint32_t depthwise) { return p.group >= 2 && depthwise; }
 std::string convolution_kernel(const ConvolutionLayer& p, uint32_t depthwise);

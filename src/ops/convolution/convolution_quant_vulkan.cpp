@@ -27,7 +27,7 @@ void vk_conv_quant_plan_pad(VulkanScratchPlan& plan) {
     const ConvolutionLayer& l = plan.parameters<ConvolutionLayer>();
     State& state = plan.state<State>();
     state.pads = may_have_border(l) && l.group == 1;
-    if (state.pads) state.padded_index = plan.take(VulkanPads(l).around(shape_of(plan.in())), plan.in().type);
+    if (state.pads) state.padded_index = plan.take(with_pads(shape_of(plan.in()), pads_of(l)), plan.in().type);
 }
 
 // Σ (x − x₀)(w − w₀) is Σ x (w − w₀), less a term that no input changes: that goes into the bias.
@@ -61,16 +61,16 @@ void on_vulkan(const VulkanLayer& layer, State& state) {
     const VulkanWindow<ConvolutionLayer> window(layer);
     const ConvolutionLayer& l = window.l;
     const VulkanTensor &in = window.in, &out = window.out;
-    const VulkanPads pads(l);
-    const VulkanTensor larger = pads.around(in);
+    const Pads pads = pads_of(l);
+    const Shape larger = with_pads(in.shape(), pads);
     require(!l.per_channel, tarn_unsupported);
     require(l.bias_term || !in.zero_point, tarn_bad_argument);        // nothing holds its term
-    require(fits_its_input(l, larger) && l.border_mode <= BorderMode::replicate, tarn_bad_argument);
+    require(window_fits(l, larger) && l.border_mode <= BorderMode::replicate, tarn_bad_argument);
     const VulkanWords border = {l.border_mode, border_word(l.pad_value, in.type)};
 
     VulkanTensor source = in;
     if (state.pads) {
-        source = layer.scratch(state.padded, state.padded_index, larger);
+        source = layer.scratch(state.padded, state.padded_index, larger, in.type);
         layer.pass(state.padding, state.padding_local,
                    {.shader = "padding_quant",
                     .bindings = {in.read(), source.written()},

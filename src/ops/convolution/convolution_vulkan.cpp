@@ -39,10 +39,10 @@ void plan_padding(VulkanScratchPlan& plan) {
     const ConvolutionLayer& l = plan.parameters<ConvolutionLayer>();
     State& state = plan.state<State>();
     state.pads = may_have_border(l);
-    if (state.pads) state.padded_index = plan.take(VulkanPads(l).around(shape_of(plan.in())), plan.in().type);
+    if (state.pads) state.padded_index = plan.take(with_pads(shape_of(plan.in()), pads_of(l)), plan.in().type);
 }
 
-void clear_margins(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanPads& pads) {
+void clear_margins(const VulkanLayer& layer, State& state, const VulkanTensor& in, const Pads& pads) {
     const auto clear = [&](Margin& margin, uint32_t left, uint32_t top, TarnVkSize size) {
         const TarnVkSize in_image = {std::min(+size.x, tarn_vk_image_width(in.memory) - left),
                                      std::min(+size.y, tarn_vk_image_height(in.memory) - top), size.z};
@@ -63,16 +63,16 @@ void clear_margins(const VulkanLayer& layer, State& state, const VulkanTensor& i
 VulkanTensor with_border(const VulkanLayer& layer, State& state, const Window& window) {
     const ConvolutionLayer& l = window.l;
     const VulkanTensor& in = window.in;
-    const VulkanPads pads(l);
-    const VulkanTensor larger = pads.around(in);
-    require(fits_its_input(l, larger), tarn_bad_argument);
-    require(l.border_mode <= BorderMode::replicate && (state.pads || !pads.any()), tarn_bad_argument);
+    const Pads pads = pads_of(l);
+    const Shape larger = with_pads(in.shape(), pads);
+    require(window_fits(l, larger), tarn_bad_argument);
+    require(l.border_mode <= BorderMode::replicate && (state.pads || !has_pads(l)), tarn_bad_argument);
     if (!state.pads) return in;
     if (tarn_vk_uses_images() && l.border_mode == BorderMode::constant && l.pad_value == 0) {
         clear_margins(layer, state, in, pads);
         return in;
     }
-    const VulkanTensor padded = layer.scratch(state.padded, state.padded_index, larger);
+    const VulkanTensor padded = layer.scratch(state.padded, state.padded_index, larger, in.type);
     layer.pass(state.padding, unless_cached(layer, state.padding_local, state.padding_cached),
                padding_pass(in, padded, pads, l.border_mode, l.pad_value, by_eight_channels(in)));
     return padded;

@@ -1,10 +1,8 @@
 // What the Vulkan records of convolution and deconvolution have in common: their constants, and the words of their
 // window.
 #pragma once
-#include "ops/frame/options.h"
 #include "ops/frame/vulkan/padding.h"
 #include "ops/frame/vulkan/weights.h"
-#include "ops/frame/window.h"
 
 namespace ops {
 void settle_window_bias(Finishing& f, bool has_bias);     // zeros for a layer without one
@@ -47,17 +45,6 @@ template <class Layer> struct VulkanWindow {
     const VulkanTensor in, out;
     VulkanWeights constants;
 };
-
-// Of a convolution: with its present input, or with another one.
-template <class Layer> bool may_have_border(const Layer& l) {
-    return VulkanPads(l).any() || (PadMode(l.pad_type) == PadMode::same && (l.kernel_h > 1 || l.kernel_w > 1));
-}
-
-// The shape rule lets a stride hide that the window is larger than its padded input.
-template <class Layer> bool fits_its_input(const Layer& l, const auto& padded) {
-    return WindowAxis{0, l.kernel_h, 0, l.dilation_h}.reach() <= padded.h &&
-           WindowAxis{0, l.kernel_w, 0, l.dilation_w}.reach() <= padded.w;
-}
 
 // A layer's pad value as shaders take it: of whole types, the word's low bits are an element.
 inline uint32_t border_word(float pad_value, DataType type) {

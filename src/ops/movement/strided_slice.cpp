@@ -55,36 +55,34 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
 
+// For a GPU's kernel, which trusts them: along each axis, the first place and the step.
+std::pair<Shape, Shape> checked_cuts(TarnNet* net, uint32_t layer, const Shape& in, const Shape& out) {
+    const std::optional<SliceAxes> axes = slice_axes(net, layer);
+    require(axes.has_value(), tarn_bad_argument);
+    Shape begins, steps;
+    for (const Dimension axis : volume_axes) {
+        const auto [begin, step, count] = (*axes)[axis];
+        const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
+        require(count == out[axis] && low >= 0 && high < in[axis], tarn_bad_argument);
+        begins[axis] = int32_t(begin), steps[axis] = int32_t(step);
+    }
+    return {begins, steps};
+}
+
 void on_opencl(ClLayer& l) {
     reindex(l, "strided_slice", [&](const ClPass& pass, const ClTensor& in, const ClTensor& out) {
-        const std::optional<SliceAxes> axes = slice_axes(l.net, l.offset);
-        require(axes.has_value(), tarn_bad_argument);
-        Shape begins, steps;
-        for (const Dimension axis : volume_axes) {
-            const auto [begin, step, count] = (*axes)[axis];
-            const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
-            require(count == out[axis] && low >= 0 && high < in[axis], tarn_bad_argument);
-            begins[axis] = int32_t(begin), steps[axis] = int32_t(step);
-        }
+        const auto [begins, steps] = checked_cuts(l.net, l.offset, in, out);
         bind_strided(pass, in, out, begins, steps);
     });
 }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const VulkanTensor in = layer.in(), out = layer.out();
-    const std::optional<SliceAxes> axes = slice_axes(layer.net, layer.layer);
-    require(axes.has_value(), tarn_bad_argument);
-    for (const Dimension axis : volume_axes) {
-        const auto [begin, step, count] = (*axes)[axis];
-        require(count == out.shape()[axis], tarn_bad_argument);
-        const auto [low, high] = std::minmax({begin, begin + (count - 1) * step});
-        require(low >= 0 && high < in.shape()[axis], tarn_bad_argument);
-    }
-    const auto& [n, c, h, w, d] = *axes;
+    const auto [begins, steps] = checked_cuts(layer.net, layer.layer, in.shape(), out.shape());
     move_on_vulkan(layer, state,
                    {.shader = "strided_slice",
-                    .words = {in.w, in.h, in.slices(), out.w, out.h, out.slices(), w.begin, h.begin, c.begin, w.step,
-                              h.step, c.step, n.begin, d.begin, n.step, d.step},
+                    .words = {in.w, in.h, in.slices(), out.w, out.h, out.slices(), begins.w, begins.h, begins.c,
+                              steps.w, steps.h, steps.c, begins.n, begins.d, steps.n, steps.d},
                     .local = by_eight_channels(out)});
 }
 }

@@ -51,10 +51,6 @@ static_assert(offsetof(InstanceState, means) == 36 && offsetof(InstanceState, ta
 // Shaders find their share of the work by their group's number, so no stored size may stand in for the one asked for.
 TarnVkSize& afresh(TarnVkSize& local) { return local = {0, 0, 0}; }
 
-VulkanTensor floats(const Shape& s) {
-    return {nullptr, DataType::f32, uint32_t(s.n), uint32_t(s.c), uint32_t(s.h), uint32_t(s.w), uint32_t(s.d)};
-}
-
 template <class State> void plan_statistics(VulkanScratchPlan& plan, const Shape& shape) {
     plan.state<State>().means_index = plan.take(shape, DataType::f32);
     plan.state<State>().variances_index = plan.take(shape, DataType::f32);
@@ -69,8 +65,8 @@ struct Norm {
         scales = affine ? layer.vector(0, in.c, factors) : layer.nothing(factors);
         shifts = affine ? layer.vector(1, in.c, factors) : layer.nothing(factors);
         slopes = layer.slopes(activation, in.c);
-        means = layer.scratch(state.means, state.means_index, floats(statistics));
-        variances = layer.scratch(state.variances, state.variances_index, floats(statistics));
+        means = layer.scratch(state.means, state.means_index, statistics, DataType::f32);
+        variances = layer.scratch(state.variances, state.variances_index, statistics, DataType::f32);
     }
 
     // As norm_words.glsl lists them. `second` is what the pass writes, `own` what differs from norm to norm.
@@ -153,7 +149,7 @@ void group_passes(const VulkanLayer& layer, GroupState& state) {
         throw Fault(tarn_no_backend);
     }
     const Norm norm(layer, state, {in.n, l.groups}, l.affine == scaled_and_shifted, l.activation);
-    const VulkanTensor squares = layer.scratch(state.squares, state.squares_index, floats(in));
+    const VulkanTensor squares = layer.scratch(state.squares, state.squares_index, in, DataType::f32);
     const VulkanWords words =
         norm.words(norm.out, {in.n, 1 / (norm.samples() * float(in.c / l.groups)), l.epsilon, l.groups});
     const auto means_of = [&](const char* shader, const VulkanTensor& from, const VulkanTensor& to) -> VulkanPass {

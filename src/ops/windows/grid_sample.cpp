@@ -32,6 +32,16 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_bad_argument;
 }
 
+void require_known_modes(const GridSampleLayer& l) {
+    require(GridSampling(l.sampling) <= GridSampling::nearest && GridOutside(l.outside) <= GridOutside::reflection,
+            tarn_bad_argument);
+}
+
+void require_fitting_grid(const Shape& grid, bool of_volume, const Shape& in, const Shape& out) {
+    const Shape places = of_volume ? Shape{grid.n, out.d, out.w, 3, out.h} : Shape{grid.n, out.h, out.w, 2};
+    require(grid == places && grid.n >= out.n && (of_volume || (in.d == 1 && out.d == 1)), tarn_bad_argument);
+}
+
 #pragma pack(push, 1)
 struct ClGridSampleState : ClOneKernel {
     uint32_t of_volume;                       // 0 or 1
@@ -43,14 +53,11 @@ static_assert(sizeof(ClGridSampleState) == 204);
 void on_opencl(ClLayer& l) {
     const GridSampleLayer& p = l.parameters<GridSampleLayer>();
     ClGridSampleState& state = l.state<ClGridSampleState>();
-    require(GridSampling(p.sampling) <= GridSampling::nearest && GridOutside(p.outside) <= GridOutside::reflection,
-            tarn_bad_argument);
+    require_known_modes(p);
     const char* const name = state.of_volume == 0 ? "grid_sample_4d" : state.of_volume == 1 ? "grid_sample_5d" : "";
     if (const ClPass pass = l.pass(state.kernel, name)) {
         const ClTensor in = l.in(), out = l.out(), grid = l.head.inputs.count == 2 ? l.in(1) : l.stored_tensor(0);
-        const Shape places = state.of_volume ? Shape{grid.n, out.d, out.w, 3, out.h} : Shape{grid.n, out.h, out.w, 2};
-        require(grid.shape() == places && grid.n >= out.n, tarn_bad_argument);
-        require(state.of_volume || (in.d == 1 && out.d == 1), tarn_bad_argument);
+        require_fitting_grid(grid, state.of_volume, in, out);
         pass.bind(out, {in, out, grid,
                         Int16{in.w, in.h, in.d, in.c, in.pitch, in.plane, out.h, out.d, out.c, out.pitch, out.plane,
                               grid.pitch, grid.plane, int32_t(p.align_corners), int32_t(p.sampling),
@@ -97,16 +104,12 @@ VulkanTensor grid_on_vulkan(const VulkanLayer& layer, TarnTensor& grid) {
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const GridSampleLayer l = layer.parameters<GridSampleLayer>();
     require(layer.inputs() == 1, tarn_unsupported);
-    require(GridSampling(l.sampling) <= GridSampling::nearest && GridOutside(l.outside) <= GridOutside::reflection,
-            tarn_bad_argument);
+    require_known_modes(l);
     const VulkanTensor in = layer.in(), out = layer.out();
     TarnTensor* const stored = constant(layer.net, layer.layer, 0);
     require(stored != nullptr, tarn_bad_argument);
-    const Shape places = shape_of(*stored), to = out.shape();
-    const bool of_volume = places.w == 3;
-    require(places == (of_volume ? Shape{places.n, to.d, to.w, 3, to.h} : Shape{places.n, to.h, to.w, 2}) &&
-                places.n >= to.n && (of_volume || (in.d == 1 && out.d == 1)),
-            tarn_bad_argument);
+    const Shape places = shape_of(*stored);
+    require_fitting_grid(places, places.w == 3, in.shape(), out.shape());
     const VulkanTensor grid = grid_on_vulkan(layer, *stored);
     layer.pass(state, {.shader = "gridsample",
                        .constants = {l.outside, l.align_corners, l.sampling, places.w, grid.type == DataType::f16},

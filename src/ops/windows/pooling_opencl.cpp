@@ -25,8 +25,6 @@ struct ClPoolingState {
 #pragma pack(pop)
 static_assert(sizeof(ClPoolingState) == 428 && offsetof(ClPoolingState, along_rows) == 300);
 
-bool has_pads(const PoolingLayer& p) { return p.pad_top || p.pad_left || p.pad_bottom || p.pad_right; }
-
 bool covers_rows(const PoolingLayer& p, const Shape& in) {
     return p.window_w == in.w && p.window_h == 1 && p.stride_h == 1 && !has_pads(p);
 }

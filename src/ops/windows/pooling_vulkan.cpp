@@ -24,8 +24,8 @@ void vk_pooling_reserve_scratch(VulkanScratchPlan& plan) {
     const PoolingLayer& l = plan.parameters<PoolingLayer>();
     State& state = plan.state<State>();
     Shape shape = shape_of(plan.in());
-    if (VulkanPads(l).any() || PadMode(l.pad_type) == PadMode::same)
-        state.padded_index = plan.take(VulkanPads(l).around(shape), plan.in().type);
+    if (has_pads(l) || PadMode(l.pad_type) == PadMode::same)
+        state.padded_index = plan.take(with_pads(shape, pads_of(l)), plan.in().type);
     shape.h = 1;
     state.folded_index = plan.take(shape, plan.in().type);
 }
@@ -33,9 +33,9 @@ void vk_pooling_reserve_scratch(VulkanScratchPlan& plan) {
 void whole_plane(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanTensor& out) {
     const uint32_t kind = layer.parameters<PoolingLayer>().method;
     require(out.plane() == 1, tarn_bad_argument);
-    VulkanTensor folded = in;
-    folded.h = 1;
-    folded = layer.scratch(state.folded, state.folded_index, folded);
+    Shape one_row = in.shape();
+    one_row.h = 1;
+    const VulkanTensor folded = layer.scratch(state.folded, state.folded_index, one_row, in.type);
     layer.pass(state.rows, state.local,
                {.shader = "pooling_global_rows",
                 .constants = kind,
@@ -52,10 +52,10 @@ void whole_plane(const VulkanLayer& layer, State& state, const VulkanTensor& in,
 
 void windows(const VulkanLayer& layer, State& state, const VulkanTensor& in, const VulkanTensor& out) {
     const PoolingLayer l = layer.parameters<PoolingLayer>();
-    const VulkanPads pads(l);
+    const Pads pads = pads_of(l);
     VulkanTensor source = in;
-    if (pads.any()) {
-        source = layer.scratch(state.padded, state.padded_index, pads.around(in));
+    if (has_pads(l)) {
+        source = layer.scratch(state.padded, state.padded_index, with_pads(in.shape(), pads), in.type);
         layer.pass(state.padding, state.padding_local,
                    padding_pass(in, source, pads, BorderMode::constant, l.pad_value, fitted_to_the_shape));
     }
@@ -79,7 +79,7 @@ bool takes_whole_plane(const VulkanLayer& layer, const TarnVkSize& local) {
     require(layer.outputs() == 1 && in.d == 1 && out.d == 1, tarn_unsupported);       // more: the places of the largest
     require(PoolKind(l.method) <= PoolKind::average && l.window_h > 0 && l.window_w > 0, tarn_bad_argument);
     require(l.stride_h >= 0 && l.stride_w >= 0, tarn_bad_argument);
-    const bool padded = VulkanPads(l).any();
+    const bool padded = has_pads(l);
     // The flag stays, so only the model's own shapes may set it: not those of a small input in a block's earlier life.
     const bool first_time = !layer.recording && local.volume() == 0;
     if (first_time && !padded && in.shape().w == l.window_w && in.shape().h == l.window_h) l.global = 1;

@@ -44,22 +44,6 @@ void bind_border(const ClPass& pass, const ClTensor& from, const ClTensor& to, f
                          plane.right, plane.top, plane.bottom, pads.front, pads.back}});
 }
 
-Shape with_pads(Shape shape, const VolumePads& pads) {
-    require(std::min(pads.front, pads.back) >= 0, tarn_bad_argument);
-    const int64_t slices = int64_t{shape.d} + pads.front + pads.back;
-    require(slices <= INT32_MAX, tarn_no_room);
-    shape.d = int32_t(slices);
-    return with_pads(shape, pads.plane);
-}
-
-Shape with_pads(Shape shape, const Pads& pads) {
-    require(std::min({pads.top, pads.left, pads.bottom, pads.right}) >= 0, tarn_bad_argument);
-    const int64_t rows = int64_t{shape.h} + pads.top + pads.bottom, columns = int64_t{shape.w} + pads.left + pads.right;
-    require(std::max(rows, columns) <= INT32_MAX, tarn_no_room);
-    shape.h = int32_t(rows), shape.w = int32_t(columns);
-    return shape;
-}
-
 void bind_padding(const ClPass& pass, const ClTensor& from, const ClTensor& to, float value, int left, int top) {
     pass.bind(to, {from, to, value, padding_sizes(from, to, left, top)});
 }

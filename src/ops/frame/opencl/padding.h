@@ -5,7 +5,7 @@
 #pragma once
 #include "ops/frame/border_mode.h"
 #include "ops/frame/opencl/record.h"
-#include "ops/frame/options.h"
+#include "ops/frame/pads.h"
 
 namespace ops {
 // A pass beside the main one, with the temporary between them.
@@ -23,15 +23,7 @@ static_assert(sizeof(ClSidePass) == 192);
 
 // Without that pass: the input itself. As long as the layer has no shapes: nothing.
 ClTensor padded_input(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const Pads& pads);
-
-struct VolumePads {
-    Pads plane;
-    int front, back;
-};
 ClTensor padded_volume(ClLayer& l, ClSidePass& padding, BorderMode mode, float value, const VolumePads& pads);
-
-Shape with_pads(Shape shape, const Pads& pads);        // none of them negative
-Shape with_pads(Shape shape, const VolumePads& pads);
 
 // The stem is "padding" or "padding3d". An unknown mode has no name.
 std::string border_kernel(const char* stem, BorderMode mode);

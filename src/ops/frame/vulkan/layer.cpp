@@ -104,10 +104,12 @@ VulkanTensor VulkanLayer::out(uint32_t i) const {
     return of_any_type(output(net, layer, i));
 }
 
-VulkanTensor VulkanLayer::scratch(VulkanScratch& kept, uint32_t index, VulkanTensor like) const {
-    like = in_pool(net, index, like);
-    kept.memory = like.memory;
-    return like;
+VulkanTensor VulkanLayer::scratch(VulkanScratch& kept, uint32_t index, const Shape& shape, DataType of) const {
+    TarnTensor like = {};
+    like.type = of;
+    const VulkanTensor made = in_pool(net, index, described(like, shape));
+    kept.memory = made.memory;
+    return made;
 }
 
 TarnTensor& VulkanLayer::constant_of(uint32_t i, DataType wanted) const {

@@ -29,8 +29,8 @@ public:
     VulkanTensor in(uint32_t i = 0) const;
     VulkanTensor out(uint32_t i = 0) const;
     VulkanTensor of_any_type(const TarnTensor& tensor) const;
-    // In the record of the pool that was planned for it; `like` gives shape and type.
-    VulkanTensor scratch(VulkanScratch& kept, uint32_t index, VulkanTensor like) const;
+    // In the record of the pool that was planned for it.
+    VulkanTensor scratch(VulkanScratch& kept, uint32_t index, const Shape& shape, DataType type) const;
 
     // Constants, uploaded when they are first asked for. Where the type is none, they have the layer's.
     VulkanTensor vector(uint32_t i, uint32_t count, DataType type = DataType::none) const;
