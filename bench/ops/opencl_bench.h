@@ -2,35 +2,13 @@
 //
 //     const double ratio = forward_time(b, shape) / PlainKernel(source).time({items}, out, in);
 #pragma once
-#include <cstdlib>
-#include <vector>
-
-#include "bench.h"
-#include "engine/engine.h"
+#include "device_net.h"
 #include "engine/opencl/entry_points.h"
 #include "engine/opencl/opencl.h"
-#include "ops/net_builder.h"
 
-constexpr int opencl_turns = 15;
-
-inline void check(bool holds) {
-    if (!holds) std::puts("The device has failed."), std::exit(1);
-}
-
-// In milliseconds, of a net with one input. After a first run it has no buffers of a caller's, so its edges do nothing.
+// In milliseconds.
 inline double forward_time(const ops::NetBuilder& b, const ops::Shape& input) {
-    ops::Blobs model = b.finish(ops::Backend::opencl);
-    TarnNet* net = nullptr;
-    check(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                             uint32_t(model.weights.size()), nullptr));
-    const auto run = [&] { check(!Tarn_Net_Forward(net, nullptr) && !tarn_cl_finish()); };
-    std::vector<float> ones(input.elements(), 1);
-    Tarn_Net_SetInputData(net, 0, ones.data());
-    run();
-    Tarn_Net_SetInputData(net, 0, nullptr);
-    const double time = fastest(run, opencl_turns);
-    Tarn_Net_Release(net);
-    return time;
+    return fastest(DeviceNet(b, ops::Backend::opencl, input, tarn_cl_finish), device_turns);
 }
 
 // So many ones on the device.
@@ -67,7 +45,7 @@ public:
             check(!tarn_clEnqueueNDRangeKernel(queue, kernel, cl_uint(items.size()), nullptr, items.data(), nullptr, 0,
                                                nullptr, nullptr));
             check(!tarn_cl_finish());
-        }, opencl_turns);
+        }, device_turns);
     }
 
 private:

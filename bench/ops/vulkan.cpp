@@ -1,9 +1,5 @@
 // Convolutions on Vulkan, in both modes: 3 × 3 against a plain shader, and other windows and bytes against 3 × 3.
-#include <cstdlib>
-#include <vector>
-
-#include "bench.h"
-#include "engine/engine.h"
+#include "device_net.h"
 #include "engine/vulkan/context.h"
 #include "engine/vulkan/dispatch.h"
 #include "ops/convolution/convolution.h"
@@ -15,40 +11,26 @@ using namespace ops;
 
 namespace {
 constexpr Shape shape = {1, 32, 32, 320};
-constexpr int turns = 15;
 
-void check(bool holds) {
-    if (!holds) std::puts("The device has failed."), std::exit(1);
+DeviceNet convolution(const ConvOptions& o, Shape in = shape, DataType type = DataType::f32) {
+    const std::vector<float> weights(size_t(shape.c * shape.c * o.kernel.h * o.kernel.w), 0.01f);
+    NetBuilder b(type);
+    const Format range = {.range = Range{-1, 3}};
+    b.output(b.fix(conv(b, b.input(in, range), o, weights), range));
+    return {b, Backend::vulkan, in};
 }
 
-// A net of one convolution. After a first run it has no buffers of a caller's, so that nothing else is dispatched.
-struct Convolution {
-    explicit Convolution(const ConvOptions& o, Shape in = shape, DataType type = DataType::f32) {
-        const std::vector<float> weights(size_t(shape.c * shape.c * o.kernel.h * o.kernel.w), 0.01f);
-        NetBuilder b(type);
-        const Format range = {.range = Range{-1, 3}};
-        const Tensor y = b.fix(conv(b, b.input(in, range), o, weights), range);
-        b.output(y);
-        products = double(weights.size()) * b.shape(y).h * b.shape(y).w;
-        model = b.finish(Backend::vulkan);
-        check(!Tarn_Net_CreateEx(&net, model.graph.data(), uint32_t(model.graph.size()), model.weights.data(),
-                                 uint32_t(model.weights.size()), nullptr));
-        std::vector<float> input(in.elements(), 1);
-        Tarn_Net_SetInputData(net, 0, input.data());
-        (*this)();
-        Tarn_Net_SetInputData(net, 0, nullptr);
-    }
-    ~Convolution() { Tarn_Net_Release(net); }
-    void operator()() const { check(!Tarn_Net_Forward(net, nullptr)); }
-
-    Blobs model;
-    TarnNet* net = nullptr;
-    double products;
-};
+// `products` is how many the net computes for each one of the other.
+void report(const char* name, const DeviceNet& net, double products, const DeviceNet& other, int least_percent) {
+    const double times = compare(name, net, "3 x 3", other, device_turns);
+    std::printf("    %.0f %% of its products a second", 100 * products / times);
+    if (least_percent) std::printf(" (%d at least)", least_percent);
+    std::puts("");
+}
 
 // Takes the place of that net's recording, with its memory.
 struct PlainConvolution {
-    Convolution lender{{.kernel = 3, .pad = 1}};
+    const DeviceNet lender = convolution({.kernel = 3, .pad = 1});
     const uint32_t record = tarn_vk_net_index(lender.net);
     TarnVkPipeline* pipeline;
 
@@ -87,19 +69,16 @@ int main() {
     for (const uint32_t vendor : {0u, vk_vendor_arm}) {
         vulkan_stand_in.settings = {.vendor = vendor, .validates = false};
         std::printf("32 to 32 channels on 320 x 32, with %s\n", vendor ? "buffers" : "images");
-        const Convolution three({.kernel = 3, .pad = 1}), one({});
-        // A narrower output gets narrower work groups, which a device may pay for.
-        const ConvOptions halving = {.kernel = 3, .stride = 2, .pad = 1};
-        const Convolution from(halving), to(halving, {1, shape.c, 2 * shape.h, 2 * shape.w});
-        compare("a plain shader (1.7 at least)", PlainConvolution(), "3 x 3", three, turns);
-        for (const auto& [name, other] :
-             {std::pair{"stride 2, to that size", &to}, {"stride 2, from that size", &from}, {"1 x 1", &one}}) {
-            const double times = compare(name, *other, "3 x 3", three, turns);
-            std::printf("    %.0f %% of its products a second (70 at least)\n",
-                        100 * other->products / three.products / times);
-        }
-        const Convolution bytes({.kernel = 3, .pad = 1}, shape, DataType::u8);
-        std::printf("    %.0f %% of its products a second (%d at least)\n",
-                    100 / compare("3 x 3 of bytes", bytes, "3 x 3", three, turns), vendor ? 90 : 50);
+        const ConvOptions whole = {.kernel = 3, .pad = 1}, halving = {.kernel = 3, .stride = 2, .pad = 1};
+        constexpr Shape larger = {1, shape.c, 2 * shape.h, 2 * shape.w};
+        constexpr Shape smaller = {1, shape.c, shape.h / 2, shape.w / 2};
+        const DeviceNet three = convolution(whole);
+        compare("a plain shader (1.7 at least)", PlainConvolution(), "3 x 3", three, device_turns);
+        report("stride 2, to that size", convolution(halving, larger), 1, three, 70);
+        report("stride 2, from that size", convolution(halving), 1.0 / 4, three, 70);
+        // A narrower output gets narrower work groups, which a device may pay for whatever the stride.
+        report("stride 1, with as small an output", convolution(whole, smaller), 1.0 / 4, three, 0);
+        report("1 x 1", convolution({}), 1.0 / 9, three, 70);
+        report("3 x 3 of bytes", convolution(whole, shape, DataType::u8), 1, three, vendor ? 90 : 50);
     }
 }
