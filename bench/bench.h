@@ -19,7 +19,8 @@ template <class Work> double fastest(Work&& work, int turns) {
     for (int i = 0; i < turns; ++i) {
         const auto start = std::chrono::steady_clock::now();
         work();
-        best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+        best = std::min(best, taken.count());
     }
     return best;
 }

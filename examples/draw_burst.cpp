@@ -56,9 +56,12 @@ cv::Mat3f harbour() {
         building(picture, {x, shore - height, width, height}, cv::Scalar(light, light * 0.9, light * 0.95), random);
         x += width + between(-10, 30);
     }
-    cv::rectangle(picture, cv::Rect(1200, 450, 460, shore - 450), cv::Scalar(0.09, 0.06, 0.045), cv::FILLED);   // the inn, with its wall
-    cv::putText(picture, "VESPERINE", {1216, 535}, cv::FONT_HERSHEY_DUPLEX, 2.4, cv::Scalar(2.2, 0.25, 0.5), 7, cv::LINE_AA);
-    for (int x = 1430; x < 1640; x += 70) cv::rectangle(picture, cv::Rect(x, 640, 46, 80), cv::Scalar(0.9, 0.6, 0.3), cv::FILLED);
+    // the inn, with its wall
+    cv::rectangle(picture, cv::Rect(1200, 450, 460, shore - 450), cv::Scalar(0.09, 0.06, 0.045), cv::FILLED);
+    cv::putText(picture, "VESPERINE", {1216, 535}, cv::FONT_HERSHEY_DUPLEX, 2.4, cv::Scalar(2.2, 0.25, 0.5), 7,
+                cv::LINE_AA);
+    for (int x = 1430; x < 1640; x += 70)
+        cv::rectangle(picture, cv::Rect(x, 640, 46, 80), cv::Scalar(0.9, 0.6, 0.3), cv::FILLED);
     for (int x = 160; x < picture.cols; x += 420) {
         cv::line(picture, {x, shore}, {x, shore - 190}, cv::Scalar::all(0.01), 8);
         cv::circle(picture, {x, shore - 200}, 15, cv::Scalar(12, 9, 5), cv::FILLED, cv::LINE_AA);
@@ -67,7 +70,9 @@ cv::Mat3f harbour() {
     const cv::Mat3f city = picture.rowRange(0, shore).clone();
     for (int y = shore; y < picture.rows; ++y)            // the water
         for (int x = 0; x < picture.cols; ++x) {
-            const double depth = y - shore, ripple = std::sin(depth * 0.5 + 2.5 * std::sin(x * 0.013 + depth * 0.11) + std::sin(x * 0.031));
+            const double depth = y - shore;
+            const double phase = depth * 0.5 + 2.5 * std::sin(x * 0.013 + depth * 0.11) + std::sin(x * 0.031);
+            const double ripple = std::sin(phase);
             const int from = std::clamp(int(shore - 1 - 1.5 * depth - (3 + depth / 7) * ripple), 0, shore - 1);
             picture(y, x) = city(from, x) * 0.45f + cv::Vec3f(0.003f, 0.006f, 0.012f);
         }
@@ -90,8 +95,10 @@ int main(int count, char** arguments) {
     for (size_t i = 0; i < burst.frames.size(); ++i) {
         const std::string name = "frame_" + std::to_string(i);
         text << burst.options.ev[i] << ' ' << name << '\n';
-        std::ofstream(folder / (name + ".raw"), std::ios::binary).write(reinterpret_cast<const char*>(burst.frames[i].data), 2 * frame.area());
-        std::ofstream(folder / (name + ".info"), std::ios::binary).write(reinterpret_cast<const char*>(&burst.info[i]), sizeof burst.info[i]);
+        std::ofstream(folder / (name + ".raw"), std::ios::binary)
+            .write(reinterpret_cast<const char*>(burst.frames[i].data), 2 * frame.area());
+        std::ofstream(folder / (name + ".info"), std::ios::binary)
+            .write(reinterpret_cast<const char*>(&burst.info[i]), sizeof burst.info[i]);
     }
     return text.flush() ? 0 : 1;
 }

@@ -47,7 +47,8 @@ Burst read_burst(const std::string& folder) {
         Frame frame = {std::vector<uint16_t>(size_t(burst.width) * size_t(burst.height)), {}, ev};
         std::ifstream(folder + "/" + name + ".raw", std::ios::binary)
             .read(reinterpret_cast<char*>(frame.samples.data()), std::streamsize(2 * frame.samples.size()));
-        std::ifstream(folder + "/" + name + ".info", std::ios::binary).read(reinterpret_cast<char*>(&frame.info), sizeof frame.info);
+        std::ifstream(folder + "/" + name + ".info", std::ios::binary)
+            .read(reinterpret_cast<char*>(&frame.info), sizeof frame.info);
         burst.frames.push_back(std::move(frame));
     }
     return burst;
@@ -80,7 +81,9 @@ double clarity(const Burst& burst, const std::vector<uint16_t>& samples) {
 void write_picture(const std::string& path, const Burst& burst, const std::vector<uint16_t>& samples) {
     const float* const balance = burst.frames[0].info.channelGain;
     std::vector<uint8_t> pixels;
-    const auto show = [&](double light) { pixels.push_back(uint8_t(255 * std::pow(std::min(2.5 * light / 16383, 1.0), 1 / 2.2))); };
+    const auto show = [&](double light) {
+        pixels.push_back(uint8_t(255 * std::pow(std::min(2.5 * light / 16383, 1.0), 1 / 2.2)));
+    };
     for (int y = 0; y < burst.height; y += 2)
         for (int x = 0; x < burst.width; x += 2) {
             const uint16_t* const upper = &samples[size_t(y) * size_t(burst.width) + size_t(x)];
@@ -128,7 +131,8 @@ int main(int count, char** arguments) {
 
     write_picture(folder + "/before.png", burst, before);
     write_picture(folder + "/after.png", burst, after);
-    std::printf("%d frames of %d x %d became one in %.2f s\n", int(images.frame_count), burst.width, burst.height, seconds);
+    std::printf("%d frames of %d x %d became one in %.2f s\n",
+                int(images.frame_count), burst.width, burst.height, seconds);
     std::printf("noise on an evenly lit wall: %.1f dB less\n", clarity(burst, after) - clarity(burst, before));
     std::printf("pictures: %s/before.png and %s/after.png\n", folder.c_str(), folder.c_str());
 }

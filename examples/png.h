@@ -34,7 +34,8 @@ inline bool write_png(const std::string& path, int width, int height, const std:
     }
     data += big_endian(b << 16 | a);
     std::ofstream file(path, std::ios::binary);
-    file << "\x89PNG\r\n\x1a\n" << png_chunk("IHDR" + big_endian(uint32_t(width)) + big_endian(uint32_t(height)) + std::string("\x08\x02\0\0\0", 5))
+    const std::string extent = big_endian(uint32_t(width)) + big_endian(uint32_t(height));
+    file << "\x89PNG\r\n\x1a\n" << png_chunk("IHDR" + extent + std::string("\x08\x02\0\0\0", 5))
          << png_chunk(data) << png_chunk("IEND");
     return bool(file.flush());
 }

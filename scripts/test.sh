@@ -3,7 +3,7 @@
 #
 #     scripts/test.sh             # on this machine
 #     scripts/test.sh clang       # the same with the phone's compiler
-#     scripts/test.sh arm64       # for the phone's processor, emulated; also checks the branches that only Android takes
+#     scripts/test.sh arm64       # for the phone's processor, emulated; also checks branches that only Android takes
 #     scripts/test.sh asan        # under the address and undefined-behaviour sanitizers; tsan: threads
 set -eu
 cd "$(dirname "$0")/.."

@@ -9,6 +9,8 @@ int main() {
     cv::Mat1w out = frame.clone(), spare = frame.clone();
     const cv::Mat1b mask(frame.rows / 4, frame.cols / 4, 255);
     const auto copying = [&] { frame.copyTo(spare); };
-    compare("fast denoise, 12 megapixels", [&] { fastRawDenoise(out, spare, 0.11f, 14, QBP_RGGB); }, "copying the frame", copying);
-    compare("wavelet denoise, 12 megapixels", [&] { wavelet_denoise_dcraw(out, mask, 2, 14); }, "copying the frame", copying);
+    compare("fast denoise, 12 megapixels", [&] { fastRawDenoise(out, spare, 0.11f, 14, QBP_RGGB); },
+            "copying the frame", copying);
+    compare("wavelet denoise, 12 megapixels", [&] { wavelet_denoise_dcraw(out, mask, 2, 14); },
+            "copying the frame", copying);
 }

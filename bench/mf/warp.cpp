@@ -13,7 +13,8 @@ int main() {
             const double angle = turned ? 0.3 * CV_PI / 180 : 0;
             get_homo_offset({.A = {1, -angle, angle, 1}, .t = {3, 2}}, offset_x, offset_y);
             std::printf("%d threads: ", threads);
-            compare(turned ? "turned by 0.3 degrees" : "shifted", [&] { warp_rawimage_by_maps(frame, warped, offset_x, offset_y); },
+            compare(turned ? "turned by 0.3 degrees" : "shifted",
+                    [&] { warp_rawimage_by_maps(frame, warped, offset_x, offset_y); },
                     "copying the frame", [&] { frame.copyTo(warped); }, 20);
         }
 }

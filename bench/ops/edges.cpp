@@ -13,7 +13,8 @@ int main() {
     const TensorView planes = TensorView{source.data(), DataType::f32, shape}.dense();
     const auto result = [&](DataType type) { return TensorView{target.data(), type, shape}.dense(); };
     const auto row = [&](const char* name, const TensorView& from, const TensorView& to) {
-        compare(name, [&] { copy(from, to); }, "memcpy", [&] { std::memcpy(target.data(), source.data(), 4 * source.size()); }, 50);
+        compare(name, [&] { copy(from, to); },
+                "memcpy", [&] { std::memcpy(target.data(), source.data(), 4 * source.size()); }, 50);
     };
     row("floats to halves", planes, result(DataType::f16));
     row("floats to bytes", planes, result(DataType::u8));

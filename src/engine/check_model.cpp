@@ -25,7 +25,8 @@ public:
     void run() {
         for (const TarnFreeList* list : {&net->parameter_heap, &net->workspace_heap})
             take_array(list->storage, list->count, list->capacity, sizeof(TarnExtent));
-        for (const TarnArenaVector* vector : {&net->tensors, &net->inputs, &net->layers, &net->outputs}) take_vector(*vector);
+        for (const TarnArenaVector* vector : {&net->tensors, &net->inputs, &net->layers, &net->outputs})
+            take_vector(*vector);
         if (has_scalars)
             for (const TarnArenaVector* vector : {&net->scalar_ids, &net->scalar_values}) take_vector(*vector);
         if (has_parts)
@@ -164,7 +165,8 @@ private:
         for (const uint32_t place : entries(net, net->scalar_values)) {
             require(is_inside(place, 4), tarn_mismatch);
             const Piece *const piece = find(place), *const end = find(place + 3);
-            require(!piece || (piece->kind == Kind::layer && place - piece->offset >= sizeof(TarnLayer)), tarn_mismatch);
+            require(!piece || (piece->kind == Kind::layer && place - piece->offset >= sizeof(TarnLayer)),
+                    tarn_mismatch);
             require(!end || end == piece, tarn_mismatch);
             for (const TarnArenaVector* edges : {&net->inputs, &net->outputs})         // nor the pointer to a buffer
                 for (const uint32_t edge : entries(net, *edges))

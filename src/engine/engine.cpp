@@ -17,7 +17,8 @@ template <class Record> Record* init_config(Record* config, uint32_t size) {
     return config;
 }
 
-template <class Record, class Field> int store(Record* config, Field Record::*field, std::type_identity_t<Field> value) {
+template <class Record, class Field>
+int store(Record* config, Field Record::*field, std::type_identity_t<Field> value) {
     if (!config) return tarn_bad_argument;
     config->*field = value;
     return tarn_ok;
@@ -161,7 +162,8 @@ int Tarn_Net_Create(TarnNet** net, void* block, uint32_t block_size, const void*
     if (const int status = place_workspace(*made, workspace, workspace_size)) return status;
     if (!table) return tarn_no_backend;
     *net = made;
-    const int status = table->create(net, made, block_size, weights, weights_size, workspace, made->workspace_size, config);
+    const int status =
+        table->create(net, made, block_size, weights, weights_size, workspace, made->workspace_size, config);
     if (status) *net = nullptr;
     return status;
 }
@@ -181,7 +183,9 @@ int Tarn_Net_CreateEx(TarnNet** net, void* block, uint32_t block_size, const voi
     return status;
 }
 
-int Tarn_Net_Forward(TarnNet* net, const void* options) { return call(net, &Table::forward, tarn_unsupported, options); }
+int Tarn_Net_Forward(TarnNet* net, const void* options) {
+    return call(net, &Table::forward, tarn_unsupported, options);
+}
 int Tarn_Net_Release(TarnNet* net) { return call(net, &Table::release, tarn_unsupported); }
 
 int Tarn_Net_SetInputData(TarnNet* net, uint32_t i, void* data) {

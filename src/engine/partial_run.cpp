@@ -66,7 +66,8 @@ int tarn_partial_plan(TarnNet* net, const uint32_t* inputs, uint32_t input_count
 }
 
 int tarn_partial_plan_lists(TarnNet* net, const uint32_t* inputs, uint32_t input_count, const uint32_t* outputs,
-                            uint32_t output_count, uint32_t* stack_area, uint32_t* visited_area, uint32_t* needed_area) {
+                            uint32_t output_count, uint32_t* stack_area, uint32_t* visited_area,
+                            uint32_t* needed_area) {
     if (!outputs || !inputs || !stack_area || !visited_area || !needed_area) return tarn_bad_argument;
     if (input_count > net->inputs.size || output_count > net->outputs.size) return tarn_bad_argument;
     const auto out_of_range = [](uint32_t size) { return [=](uint32_t i) { return i >= size; }; };

@@ -39,7 +39,9 @@ uint32_t tarn_net_input_layer(TarnNet* net, uint32_t i) {
 uint32_t tarn_net_output_layer(TarnNet* net, uint32_t i) {
     return net && i < net->outputs.size ? uint32_t(entries(net, net->outputs)[i]) : 0;
 }
-void* tarn_net_input_host_data(TarnNet* net, uint32_t i) { return tarn_input_host_data(net, tarn_net_input_layer(net, i)); }
+void* tarn_net_input_host_data(TarnNet* net, uint32_t i) {
+    return tarn_input_host_data(net, tarn_net_input_layer(net, i));
+}
 void* tarn_net_output_host_data(TarnNet* net, uint32_t i) {
     return tarn_output_host_data(net, tarn_net_output_layer(net, i));
 }
@@ -49,12 +51,15 @@ void* tarn_net_workspace_base(TarnNet* net) {
 }
 
 int tarn_net_create_tensor_memory(TarnNet* net) {
-    return each_owned_tensor(net,
-                             [&](uint32_t tensor) { return device_table(net).create_tensor(net->device, net, tensor); });
+    return each_owned_tensor(net, [&](uint32_t tensor) {
+        return device_table(net).create_tensor(net->device, net, tensor);
+    });
 }
 
 int tarn_net_release_tensor_memory(TarnNet* net) {
-    each_owned_tensor(net, [&](uint32_t tensor) { return device_table(net).release_tensor(net->device, net, tensor), 0; });
+    each_owned_tensor(net, [&](uint32_t tensor) {
+        return device_table(net).release_tensor(net->device, net, tensor), 0;
+    });
     return 0;
 }
 
@@ -122,7 +127,9 @@ int tarn_net_free_all(TarnNet* net) {
     return 0;
 }
 
-int tarn_net_forward(TarnNet* net, const void* options) { return tarn_net_forward_steps(net, options, nullptr, nullptr); }
+int tarn_net_forward(TarnNet* net, const void* options) {
+    return tarn_net_forward_steps(net, options, nullptr, nullptr);
+}
 
 int tarn_net_forward_steps(TarnNet* net, const void* options, ForwardCursor* cursor, const ForwardHook* hook) {
     if (cursor && cursor->phase > 1) return 0;

@@ -94,7 +94,8 @@ int create_with_workspace(TarnNet** out, TarnNet* net, uint32_t, const void*, ui
 }
 
 int forward_on_cpu(TarnNet* net, const void* options) {
-    const bool ready = net && net->workspace && net->weights && net->net_state;     // without that, no layer is prepared
+    // Without these, no layer is prepared.
+    const bool ready = net && net->workspace && net->weights && net->net_state;
     return ready ? tarn_net_forward(net, options) : int{tarn_no_data};
 }
 

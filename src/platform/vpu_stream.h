@@ -2,8 +2,8 @@
 //
 //     VpuRequest* request = stream->slots->acquire(stream, stream->slots->algorithm(stream, name), 0);
 //
-// Its objects are called through tables of slots: a class with a virtual destructor would shift them. Where a slot tells
-// success, that is bit 0 of its result.
+// Its objects are called through tables of slots: a class with a virtual destructor would shift them. Where a slot
+// tells success, that is bit 0 of its result.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -51,4 +51,5 @@ struct VpuStream {
 static_assert(offsetof(VpuStream::Slots, queue) == 11 * sizeof(void*));
 static_assert(offsetof(VpuStream::Slots, destroy) == 18 * sizeof(void*));
 
-constexpr const char *vpu_create_instance_symbol = "_ZN9VpuStream14createInstanceEv", *vpu_version_symbol = "_Z13getVPUVersionv";
+constexpr const char* vpu_create_instance_symbol = "_ZN9VpuStream14createInstanceEv";
+constexpr const char* vpu_version_symbol = "_Z13getVPUVersionv";

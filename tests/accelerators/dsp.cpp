@@ -47,7 +47,8 @@ TEST(Dsp, BytesBecomeFloatsOnTheHost) {
 }
 
 TEST(Dsp, ImagesTakeLessRoomThanOnTheCpu) {
-    for (const auto& [layout, item] : {std::pair{TarnLayout::nv21, 180}, {TarnLayout::i420, 180}, {TarnLayout::i422, 240}}) {
+    for (const auto& [layout, item] :
+         {std::pair{TarnLayout::nv21, 180}, {TarnLayout::i420, 180}, {TarnLayout::i422, 240}}) {
         Session session(passage({2, 2, 6, 20}, layout), dsp);
         Tarn_Net_SetOutputLayout(session.net, 0, uint32_t(layout));
         const Bytes result = session.run();
@@ -106,31 +107,40 @@ TEST(Dsp, EachMethodSendsWhatTheFarSideExpects) {
     };
     const std::string net = "....000000000000", any_pointer(16, '.');
     // Shape, alignments, type, layout, scale 0.1 and zero point.
-    const std::string record = any_pointer + "01000000 01000000 02000000 03000000 01000000  01000000 01000000 01000000 01000000"
+    const std::string record = any_pointer + "01000000 01000000 02000000 03000000 01000000  "
+                                             "01000000 01000000 01000000 01000000"
                                              "31000000 00000000 cdcccc3d 64000000 00000000";
     const Blobs model = passage({1, 1, 2, 3}).finish(dsp);
     const size_t workspace = Tarn_Net_GetInfo(model.graph.data(), info_workspace_size);
     Recording recording(transport());
     Session session(model, dsp);
-    expect_sent(recording.take(), {"scalars: 00010303", "input:" + word(model.graph.size()) + word(128) + word(workspace),
-                                   "input:" + std::to_string(model.graph.size()), "input:" + std::string(256, '.'), "output: 16"});
+    expect_sent(recording.take(),
+                {"scalars: 00010303", "input:" + word(model.graph.size()) + word(128) + word(workspace),
+                 "input:" + std::to_string(model.graph.size()), "input:" + std::string(256, '.'), "output: 16"});
     session.run();
     expect_sent(recording.take(), {"scalars: 00020304", "input:" + net + "02000000 06000000 06000000 00000000",
                                    "input:" + record + record, "input: ............", "output: 4", "output: 6"});
     const int32_t until_zero[] = {1, 1, 0, 5};
     Tarn_Net_SetInputShape(session.net, 0, until_zero);
-    expect_sent(recording.take(), {"scalars: 00020208", "input:" + net + "02000000 02000000", "input:" + record + record,
-                                   "output: 4", "output: 128"});
+    expect_sent(recording.take(),
+                {"scalars: 00020208", "input:" + net + "02000000 02000000", "input:" + record + record,
+                 "output: 4", "output: 128"});
     const float values[] = {1, 2, 3, 4};
     Tarn_Net_SetScalar(session.net, 9, values, 20);
-    expect_sent(recording.take(), {"scalars: 0001010c", "input:" + net + "09000000 00000000 0000803f00000000 1400000000000000", "output: 4"});
+    expect_sent(recording.take(),
+                {"scalars: 0001010c", "input:" + net + "09000000 00000000 0000803f00000000 1400000000000000",
+                 "output: 4"});
     Tarn_Net_SetScalar(session.net, 9, values, 15);
-    expect_sent(recording.take(), {"scalars: 0001010c", "input:" + net + "09000000 00000000 0000803f00000040 0f00000000000000", "output: 4"});
+    expect_sent(recording.take(),
+                {"scalars: 0001010c", "input:" + net + "09000000 00000000 0000803f00000040 0f00000000000000",
+                 "output: 4"});
     uint8_t object[] = {1, 2, 3};
     Tarn_Net_AttachExternal(session.net, object, reinterpret_cast<void*>(3));
-    expect_sent(recording.take(), {"scalars: 00010209", "input:" + net + "03000000 00000000", "input: 010203", "output: 4"});
+    expect_sent(recording.take(),
+                {"scalars: 00010209", "input:" + net + "03000000 00000000", "input: 010203", "output: 4"});
     Tarn_Net_RunExternal(session.net, nullptr, nullptr);
-    expect_sent(recording.take(), {"scalars: 0002020a", "input:" + net + "03000000 03000000", "input: 010203", "output: 4", "output: 3"});
+    expect_sent(recording.take(),
+                {"scalars: 0002020a", "input:" + net + "03000000 03000000", "input: 010203", "output: 4", "output: 3"});
     Tarn_Net_SetExternalFlag(session.net, 1);
     expect_sent(recording.take(), {"scalars: 0001010b", "input:" + net + "01000000 00000000", "output: 4"});
     session.close();
@@ -177,7 +187,8 @@ TEST(Dsp, RefusesWhatItCannotSend) {
     Tarn_Config_EnableFlag(Tarn_Config_Init(&options, sizeof options));
     EXPECT_EQ(Tarn_Net_Forward(session.net, &options), tarn_unsupported);
     for (const int status : {Tarn_Net_Reserved(session.net, nullptr), Tarn_Net_FinalizeDevice(session.net),
-                             Tarn_Net_RunExternal(session.net, nullptr, nullptr), Tarn_Net_SetExternalFlag(session.net, 0)})
+                             Tarn_Net_RunExternal(session.net, nullptr, nullptr),
+                             Tarn_Net_SetExternalFlag(session.net, 0)})
         EXPECT_EQ(status, tarn_unsupported);
     const int32_t huge[] = {1 << 16, 1, 1, 1 << 16}, planned[] = {1, 1, 2, 3};
     EXPECT_EQ(Tarn_Net_SetInputShape(session.net, 0, huge), tarn_no_room);
@@ -196,7 +207,9 @@ TEST(Dsp, RefusesWhatItCannotSend) {
 
 // The host reads the edges alone; what else is damaged, the far side finds.
 TEST(Dsp, RefusesDamagedModels) {
-    static const auto output_layer = [](TarnNet& n) -> TarnLayer& { return *at<TarnLayer>(&n, entries(&n, n.outputs)[0]); };
+    static const auto output_layer = [](TarnNet& n) -> TarnLayer& {
+        return *at<TarnLayer>(&n, entries(&n, n.outputs)[0]);
+    };
     const std::pair<void (*)(TarnNet&), bool> damages[] = {
         {[](TarnNet& n) { entries(&n, n.inputs)[0] = n.size; }, false},
         {[](TarnNet& n) { entries(&n, n.inputs)[0] = entries(&n, n.outputs)[0]; }, false},
@@ -224,12 +237,15 @@ struct Object {
         std::memcpy(&bytes[list], &entry_place, 4);
         entry().id = 77, entry().factor = 4;
         for (TarnTensor* tensor : {&entry().first, &entry().second}) write_shape({1, 2, 1, 130}, tensor->dims);
-        entry().first.type = first_type, entry().first.data = first, entry().first.scale = 0.5f, entry().first.zero_point = 3;
+        entry().first.type = first_type, entry().first.data = first;
+        entry().first.scale = 0.5f, entry().first.zero_point = 3;
         entry().second.type = second_type, entry().second.data = second;
     }
     TarnExternal& head() { return *reinterpret_cast<TarnExternal*>(bytes.data()); }
     TarnExternalEntry& entry() { return *reinterpret_cast<TarnExternalEntry*>(&bytes[entry_place]); }
-    template <class T> T& element(uint32_t tensor, int i) { return reinterpret_cast<T*>(&bytes[tensor])[i / 130 * 256 + i % 130]; }
+    template <class T> T& element(uint32_t tensor, int i) {
+        return reinterpret_cast<T*>(&bytes[tensor])[i / 130 * 256 + i % 130];
+    }
 
     Bytes bytes;
 };
@@ -260,10 +276,12 @@ TEST(Dsp, StatisticsAreCarriedOverForOpenCl) {
             const Bytes head(to.bytes.begin(), to.bytes.begin() + Object::first);
             ASSERT_EQ(carry(from, to), 0);
             const auto has = [&](uint32_t tensor, int i, float value) {
-                return real == f32 ? to.element<float>(tensor, i) == value : to.element<uint16_t>(tensor, i) == tarn_float_to_half(value);
+                return real == f32 ? to.element<float>(tensor, i) == value
+                                   : to.element<uint16_t>(tensor, i) == tarn_float_to_half(value);
             };
             for (int i = 0; i < 260; ++i) {
-                EXPECT_TRUE(has(Object::first, i, ((whole == u8 ? float(i % 256) : float(250 * i) / 256) - 3) / 2)) << i;
+                const float number = whole == u8 ? float(i % 256) : float(250 * i) / 256;
+                EXPECT_TRUE(has(Object::first, i, (number - 3) / 2)) << i;
                 EXPECT_TRUE(has(Object::second, i, i ? 1 / float(4 * i) : INFINITY)) << i;
             }
             EXPECT_TRUE(std::equal(head.begin(), head.end(), to.bytes.begin()));

@@ -19,7 +19,8 @@ StandIn& stand_in_of(const char* library) {
 }
 
 Memory::Memory(size_t size, bool shared) : own(shared ? 0 : size) {
-    if (uint8_t* const start = shared ? static_cast<uint8_t*>(dsp_malloc(uint32_t(size))) : own.data()) bytes = {start, size};
+    if (uint8_t* const start = shared ? static_cast<uint8_t*>(dsp_malloc(uint32_t(size))) : own.data())
+        bytes = {start, size};
     std::ranges::fill(bytes, 0);
 }
 
@@ -27,18 +28,21 @@ Memory::~Memory() { tarn_shm_free(bytes.data()); }
 
 Session::Session(const Blobs& model, Backend backend)
     : shared(backend == Backend::vpu), block(model.graph.size(), shared), weights(model.weights.size(), shared),
-      workspace(backend == Backend::hexagon ? 0 : reinterpret_cast<const TarnNet*>(model.graph.data())->workspace_size, shared) {
+      workspace(backend == Backend::hexagon ? 0 : reinterpret_cast<const TarnNet*>(model.graph.data())->workspace_size,
+                shared) {
     TarnNet* const header = reinterpret_cast<TarnNet*>(const_cast<std::byte*>(model.graph.data()));
     inputs = header->inputs.size;
     floats = tensor_at(header, entries(header, header->tensors)[0]).type == DataType::f32;
     bool has_memory = !block.bytes.empty() && !weights.bytes.empty() && (!shared || !workspace.bytes.empty());
-    for (uint32_t i = 0; i < inputs + header->outputs.size; ++i) has_memory &= !buffers.emplace_back(8192, shared).bytes.empty();
+    for (uint32_t i = 0; i < inputs + header->outputs.size; ++i)
+        has_memory &= !buffers.emplace_back(8192, shared).bytes.empty();
     status = tarn_no_room;
     if (!has_memory) return;
     std::memcpy(block.bytes.data(), model.graph.data(), model.graph.size());
     std::memcpy(weights.bytes.data(), model.weights.data(), model.weights.size());
     status = Tarn_Net_Create(&net, block.bytes.data(), uint32_t(block.bytes.size()), weights.bytes.data(),
-                             uint32_t(weights.bytes.size()), workspace.bytes.data(), uint32_t(workspace.bytes.size()), nullptr);
+                             uint32_t(weights.bytes.size()), workspace.bytes.data(), uint32_t(workspace.bytes.size()),
+                             nullptr);
     for (uint32_t i = 0; net && i < buffers.size(); ++i)
         if (i < inputs) Tarn_Net_SetInputData(net, i, buffers[i].bytes.data());
         else Tarn_Net_SetOutputData(net, i - inputs, buffers[i].bytes.data());
@@ -59,7 +63,8 @@ Bytes Session::run(unsigned seed) {
     }
     Bytes all;
     status = Tarn_Net_Forward(net, nullptr);
-    for (size_t i = inputs; !status && i < buffers.size(); ++i) all.insert(all.end(), buffers[i].bytes.begin(), buffers[i].bytes.end());
+    for (size_t i = inputs; !status && i < buffers.size(); ++i)
+        all.insert(all.end(), buffers[i].bytes.begin(), buffers[i].bytes.end());
     return all;
 }
 
@@ -145,7 +150,8 @@ void expect_sent(const std::vector<std::string>& pieces, const std::vector<std::
     for (size_t i = 0; i < pieces.size(); ++i) {
         std::string pattern = patterns[i];
         std::erase(pattern, ' ');
-        EXPECT_TRUE(std::ranges::equal(pieces[i], pattern, [](char is, char wanted) { return wanted == '.' || is == wanted; }))
+        const auto matches = [](char is, char wanted) { return wanted == '.' || is == wanted; };
+        EXPECT_TRUE(std::ranges::equal(pieces[i], pattern, matches))
             << pieces[i] << "\nisn't\n" << pattern;
     }
 }
@@ -180,8 +186,8 @@ void sweep_failures(StandIn& stand_in, Backend backend, const std::vector<int>& 
         EXPECT_TRUE(status ? std::ranges::count(told, status) > 0 : result == wanted) << status;
         // What stays open is what the failed call should have released: a block, or the net on the DSP.
         const std::string_view call = failed;
-        const bool releases = call == "ion_import" || call == "ion_free" || call == "ion_munmap" || call == "ion_share_close" ||
-                              (backend == Backend::hexagon && result == wanted);
+        const bool releases = call == "ion_import" || call == "ion_free" || call == "ion_munmap" ||
+                              call == "ion_share_close" || (backend == Backend::hexagon && result == wanted);
         EXPECT_LE(stand_in.open, open + releases);
         EXPECT_TRUE(life(model, backend, result) == 0 && result == wanted);
     }

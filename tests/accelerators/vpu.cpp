@@ -68,7 +68,9 @@ TEST(Vpu, RefusesWhatItCannotSend) {
     TarnNet *const graph = reinterpret_cast<TarnNet*>(model.graph.data()), *made;
     EXPECT_EQ(Tarn_Net_GetInfo(graph, 0x40000001), graph->workspace_size);
     EXPECT_EQ(Session(model, Backend::cpu).status, tarn_not_completed);          // none of its blocks is the pool's
-    EXPECT_EQ(Tarn_Net_Create(&made, graph, graph->size, model.weights.data(), graph->weights_size, nullptr, 0, nullptr), 2);
+    const int status =
+        Tarn_Net_Create(&made, graph, graph->size, model.weights.data(), graph->weights_size, nullptr, 0, nullptr);
+    EXPECT_EQ(status, 2);
     entries(graph, graph->layers)[0] = graph->size;
     EXPECT_EQ(Session(model, vpu).status, tarn_not_completed);
     entries(graph, graph->outputs)[0] = graph->size;
@@ -85,23 +87,28 @@ TEST(Vpu, EachRequestSendsWhatTheFarSideExpects) {
     Recording recording(driver());
     Session session(wide_net(2, 1), vpu);
     const std::string tagged = any + zeros(4) + pointer + any + zeros(4);
-    expect_sent(recording.take(), {"algorithm: vpu_lib_tarn_load", buffer("00", any), buffer("01", "80000000"), buffer("02", any),
-                                   "property:" + tagged + tagged + tagged + zeros(24), parameters});
+    expect_sent(recording.take(),
+                {"algorithm: vpu_lib_tarn_load", buffer("00", any), buffer("01", "80000000"), buffer("02", any),
+                 "property:" + tagged + tagged + tagged + zeros(24), parameters});
     session.run();
     const std::string edge = zeros(8) + pointer + "00200000" + zeros(4);
     expect_sent(recording.take(),
-                {"algorithm: vpu_lib_tarn_forward", buffer("00", any), buffer("01", any), buffer("02", any), buffer("05", "f0010000"),
-                 buffer("06", "00200000"), buffer("07", "00200000"), buffer("0e", "00200000"), "property:" + block + zeros(488), parameters,
-                 "record:" + block + block + block + edge + edge + zeros(6 * 24) + edge + zeros(8 * 24) + "02000000 01000000 64000000 00000000"});
+                {"algorithm: vpu_lib_tarn_forward", buffer("00", any), buffer("01", any), buffer("02", any),
+                 buffer("05", "f0010000"), buffer("06", "00200000"), buffer("07", "00200000"), buffer("0e", "00200000"),
+                 "property:" + block + zeros(488), parameters,
+                 "record:" + block + block + block + edge + edge + zeros(6 * 24) + edge + zeros(8 * 24) +
+                     "02000000 01000000 64000000 00000000"});
     int32_t dims[4];
     EXPECT_EQ(Tarn_Net_GetOutputDims(session.net, 0, dims, 4), 4u);
     expect_sent(recording.take(), {"algorithm: vpu_lib_tarn_getinfo", buffer("00", any), buffer("01", "40000000"),
-                                   "property:" + block + zeros(56), parameters, "record:" + block + "1c01" + zeros(38)});
+                                   "property:" + block + zeros(56), parameters,
+                                   "record:" + block + "1c01" + zeros(38)});
     uint32_t version[4] = {};
     EXPECT_EQ(Tarn_Backend_GetVersion(uint32_t(vpu), version), 0);
     EXPECT_EQ(version[3], 523u);
-    expect_sent(recording.take(), {"algorithm: vpu_lib_tarn_getinfo", buffer("01", "40000000"), "property:" + zeros(80), parameters,
-                                   "record:" + zeros(24) + "1402" + zeros(30) + "65000000 00000000"});
+    expect_sent(recording.take(),
+                {"algorithm: vpu_lib_tarn_getinfo", buffer("01", "40000000"), "property:" + zeros(80), parameters,
+                 "record:" + zeros(24) + "1402" + zeros(30) + "65000000 00000000"});
 }
 
 TEST(Vpu, AnyCallMayFail) { sweep_failures(driver(), vpu, {tarn_no_room, tarn_not_completed}); }

@@ -97,7 +97,8 @@ VrlInputInfo describe(const ShootOptions& options, float ev, int black) {
 }
 
 // What the sensor gives: a mosaic behind the lens, with the noise of its light and of its own.
-void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int black, unsigned seed, cv::Mat1w& clean, cv::Mat1w& noisy) {
+void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int black, unsigned seed,
+            cv::Mat1w& clean, cv::Mat1w& noisy) {
     const int white = (1 << options.depth) - 1;
     const float exposure = std::exp2(ev) / options.isp_gain, electrons = full_well / options.sensor_gain;
     clean.create(options.size);
@@ -121,7 +122,8 @@ void expose(const ShootOptions& options, const cv::Mat3f& seen, float ev, int bl
 }
 
 NightBurst shoot(const ShootOptions& options) {
-    NightBurst burst{.options = options, .scene = places(options.size), .frames = {}, .clean = {}, .motion = {}, .info = {}};
+    NightBurst burst{.options = options, .scene = places(options.size),
+                     .frames = {}, .clean = {}, .motion = {}, .info = {}};
     const cv::Mat3f still = options.picture.empty() ? draw_scene(options, burst.scene) : options.picture;
     const int black = 1 << (options.depth - 4);
     std::mt19937 random(options.seed + 1);

@@ -19,7 +19,7 @@ struct ShootOptions {
     cv::Size size = {1024, 768};
     int pattern = QBP_RGGB;
     int depth = 14;                             // 10, 12 or 14 bits
-    std::vector<float> ev = {0, 0, 0, 0, -2, -4};   // the driver wants three levels, two frames or more at the brightest
+    std::vector<float> ev = {0, 0, 0, 0, -2, -4};   // needs three levels, two frames or more at the brightest
     float sensor_gain = 16;                     // scales the noise too
     float isp_gain = 1;                         // left to the pipeline: samples are darker by it
     float shift = 5;                            // px, the largest one; 0 is a tripod
@@ -29,7 +29,7 @@ struct ShootOptions {
     bool face = false;
     bool moving_object = false;
     unsigned seed = 1;
-    cv::Mat3f picture = {};                     // another scene: linear R, G, B, 1 is white, scene_margin wider all around
+    cv::Mat3f picture = {};                     // another scene: linear R, G, B, 1 is white, plus scene_margin around
 };
 constexpr int scene_margin = 64;                // px, for what the motion brings into view
 

@@ -21,7 +21,8 @@ extern "C" {
 decltype(pthread_create) __real_pthread_create;
 decltype(pthread_join) __real_pthread_join;
 
-int __wrap_pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*), void* argument) {
+int __wrap_pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*),
+                          void* argument) {
     if (++asked == failing) return EAGAIN;
     const int error = __real_pthread_create(thread, attributes, routine, argument);
     if (!error) ++not_joined;

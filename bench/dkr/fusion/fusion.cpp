@@ -53,8 +53,10 @@ int main() {
             });
         };
     };
-    compare("luminance and ratio", [&] { bayerCvtYRatio(frame, luminance[3], ratio[3], QBP_RGGB, gamma); }, "copying 2 frames", copying(2));
-    compare("weights", [&] { calc_weight_mask(luminance, {}, weights, still, still, 14); }, "copying 4 frames", copying(4));
+    compare("luminance and ratio", [&] { bayerCvtYRatio(frame, luminance[3], ratio[3], QBP_RGGB, gamma); },
+            "copying 2 frames", copying(2));
+    compare("weights", [&] { calc_weight_mask(luminance, {}, weights, still, still, 14); },
+            "copying 4 frames", copying(4));
     compare("blending", [&] { Laplacianblending(luminance, weights, out, {}, 14, {}, {ratio[1], ratio[2], ratio[3]}); },
             "copying 8 frames", copying(8));
     compare("tone mapping", [&] { raw_dro(frame, QBP_RGGB, 14, {10, 20}); }, "copying the frame", copying(1));

@@ -1,5 +1,5 @@
-// The back end of the DSP. The net runs there as a whole: the host keeps a record of each input and output in memory that
-// both share, and turns the calls of engine.h into remote ones.
+// The back end of the DSP. The net runs there as a whole: the host keeps a record of each input and output in memory
+// that both share, and turns the calls of engine.h into remote ones.
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -66,8 +66,8 @@ void describe_edges(TarnNet* net, DspRecord* next) {
     }
 }
 
-int create(TarnNet** out, TarnNet* net, uint32_t block_size, const void* weights, uint32_t weights_size, void* workspace,
-           uint32_t workspace_size, TarnNetConfig*) try {
+int create(TarnNet** out, TarnNet* net, uint32_t block_size, const void* weights, uint32_t weights_size,
+           void* workspace, uint32_t workspace_size, TarnNetConfig*) try {
     *out = nullptr;
     if (workspace) return tarn_bad_argument;                  // the DSP has its own
     if (!tarn_dsp_reachable()) return tarn_no_backend;
@@ -82,7 +82,8 @@ int create(TarnNet** out, TarnNet* net, uint32_t block_size, const void* weights
     made->records = {static_cast<DspRecord*>(shared), count};
     for (DspRecord* const half : {made->records.data(), made->records.data() + count}) describe_edges(net, half);
 
-    const int status = dsp_call_create({net, block_size}, {const_cast<void*>(weights), weights_size}, workspace_size, &made->remote);
+    const int status = dsp_call_create({net, block_size}, {const_cast<void*>(weights), weights_size}, workspace_size,
+                                       &made->remote);
     if (!status) *out = reinterpret_cast<TarnNet*>(made.release());
     return status;
 } catch (const std::bad_alloc&) {
@@ -134,7 +135,8 @@ int run(DspNet& net) {
         if (!records[i].data) return tarn_no_data;
         buffers[i] = {records[i].data, *size};
     }
-    if (const int status = dsp_call_forward(*method, net.remote, net.records, {buffers, net.inputs}, {buffers + net.inputs, outputs}))
+    if (const int status = dsp_call_forward(*method, net.remote, net.records, {buffers, net.inputs},
+                                            {buffers + net.inputs, outputs}))
         return status;
     for (size_t i = net.inputs; i < count; ++i) {
         if (records[i].type != TarnDataType::f32) continue;
@@ -162,7 +164,8 @@ int reshape(const DspNet& net) {
 }
 
 template <auto find> void set_data(TarnNet* net, uint32_t i, void* data) {
-    if (DspRecord* const record = find(net, i)) record->data = dsp(net).buffers[size_t(record - dsp(net).records.data())] = data;
+    if (DspRecord* const record = find(net, i))
+        record->data = dsp(net).buffers[size_t(record - dsp(net).records.data())] = data;
 }
 template <auto find> void set_shape(TarnNet* net, uint32_t i, const int32_t* dims) {
     if (DspRecord* const record = find(net, i); record && dims) set_some(record->dims, dims, rank_of(record->layout));
@@ -177,7 +180,9 @@ template <auto find> void set_layout(TarnNet* net, uint32_t i, uint32_t layout) 
     if (DspRecord* const record = find(net, i)) record->layout = TarnLayout(layout);
 }
 template <auto find> float scale(TarnNet* net, uint32_t i) { return find(net, i) ? find(net, i)->scale : 1; }
-template <auto find> uint32_t zero_point(TarnNet* net, uint32_t i) { return find(net, i) ? uint32_t(find(net, i)->zero_point) : 0; }
+template <auto find> uint32_t zero_point(TarnNet* net, uint32_t i) {
+    return find(net, i) ? uint32_t(find(net, i)->zero_point) : 0;
+}
 
 int set_input_shape(TarnNet* net, uint32_t i, const int32_t* dims) {
     if (!input(net, i) || !dims) return tarn_ok;

@@ -1,7 +1,7 @@
 // The library that carries calls to the DSP, loaded once for the process.
 //
 //     if (tarn_fastrpc_load() == 0) block = fastrpc().rpcmem_alloc(rpcmem_heap, rpcmem_flags, size);
-//     status = vndk_remote_handle_close(handle);           // the same as the entry point, with a line on standard output
+//     status = vndk_remote_handle_close(handle);           // as the entry point, with a line on standard output
 //
 // Loading and unloading belong to the start and the end of the process, and take no lock.
 #pragma once
@@ -44,13 +44,15 @@ template <auto entry, class Result, class... Arguments> struct LoggedCall<entry,
     // In 32 bits; of a number that the call has written, its value.
     template <class T> static auto shown(T value) {
         if constexpr (std::is_same_v<T, const char*>) return value ? value : "";
-        else if constexpr (std::is_same_v<T, uint32_t*> || std::is_same_v<T, uint64_t*>) return value ? uint32_t(*value) : 0u;
+        else if constexpr (std::is_same_v<T, uint32_t*> || std::is_same_v<T, uint64_t*>)
+            return value ? uint32_t(*value) : 0u;
         else if constexpr (std::is_pointer_v<T>) return uint32_t(reinterpret_cast<uintptr_t>(value));
         else return uint32_t(value);
     }
 
     const char* format;
 };
-#define WRAPPER(name, type, wrapper, text) inline constexpr LoggedCall<&FastRpc::name, type> wrapper = {#wrapper ": " text "\n"};
+#define WRAPPER(name, type, wrapper, text) \
+    inline constexpr LoggedCall<&FastRpc::name, type> wrapper = {#wrapper ": " text "\n"};
 FASTRPC_LOGGED_ENTRY_POINTS(WRAPPER)
 #undef WRAPPER

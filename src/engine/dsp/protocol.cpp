@@ -18,7 +18,8 @@ struct Size {
 };
 
 Size item(const DspRecord& r) {
-    const Size c = uint32_t(r.dims[dim_c]), h = uint32_t(r.dims[dim_h]), w = uint32_t(r.dims[dim_w]), d = uint32_t(r.dims[dim_d]);
+    const Size c = uint32_t(r.dims[dim_c]), h = uint32_t(r.dims[dim_h]);
+    const Size w = uint32_t(r.dims[dim_w]), d = uint32_t(r.dims[dim_d]);
     const auto [a0, a1, a2, a3] = r.align;
     const Size row = w.up(a0), plane = (h * row).up(a1), half_row = w.half().up(a0);
     const Size pixels = (h * (w * c.up(a0)).up(a1)).up(a2);

@@ -7,7 +7,8 @@
 
 #include "engine/net_block.h"
 
-constexpr const char* dsp_skeleton_uri = "file:///libtarn_1_1_skel.so?tarn_1_2_skel_handle_invoke&_modver=1.0&_dom=cdsp";
+constexpr const char* dsp_skeleton_uri =
+    "file:///libtarn_1_1_skel.so?tarn_1_2_skel_handle_invoke&_modver=1.0&_dom=cdsp";
 
 enum DspMethod : uint32_t {
     dsp_three_words = 2, dsp_create = 3, dsp_release = 7, dsp_reshape = 8, dsp_attach_external = 9,
@@ -59,10 +60,12 @@ struct DspRecord {
     int32_t zero_point;
     uint32_t reserved;
 
-    // Elements of one item, and bytes of all; 0 for an unknown layout. None: an alignment of 0, or more than 32 bits hold.
+    // Elements of one item, and bytes of all; 0 for an unknown layout.
+    // None: an alignment of 0, or more than 32 bits hold.
     std::optional<uint32_t> item_elements() const, buffer_size() const;
 };
 static_assert(sizeof(DspRecord) == 64 && offsetof(DspRecord, type) == 44);
 
-constexpr TarnLayout dsp_row_layout{22};       // its first dimension is rounded up, like the rows of external objects, to
+// Its first dimension is rounded up, like the rows of external objects, to `dsp_row_alignment`.
+constexpr TarnLayout dsp_row_layout{22};
 constexpr uint32_t dsp_row_alignment = 128;

@@ -17,7 +17,8 @@ using Arguments = RemoteBuffer[3 + dsp_most_buffers];
 int invoke(const RemoteScalars& scalars, RemoteBuffer* arguments, const uint32_t& status) {
     uint64_t handle;
     tarn_dsp_get_handle(&handle);              // without one, the call fails
-    int result = fastrpc().remote_handle64_invoke ? fastrpc().remote_handle64_invoke(handle, scalars.word(), arguments) : -1;
+    const auto remote_invoke = fastrpc().remote_handle64_invoke;
+    int result = remote_invoke ? remote_invoke(handle, scalars.word(), arguments) : -1;
     if (!result) result = int(status);
     if (result <= 0) last_error = result ? -1 : 0;
     return result;
@@ -32,7 +33,8 @@ bool tarn_dsp_reachable() {
 int tarn_dsp_get_handle(uint64_t* handle) {
     const std::lock_guard lock(handle_mutex);
     int result = 0;
-    if (!shared_handle) result = fastrpc().remote_handle64_open ? fastrpc().remote_handle64_open(dsp_skeleton_uri, &shared_handle) : -1;
+    if (!shared_handle)
+        result = fastrpc().remote_handle64_open ? fastrpc().remote_handle64_open(dsp_skeleton_uri, &shared_handle) : -1;
     if (result) shared_handle = 0;
     *handle = shared_handle;
     return result;
@@ -48,7 +50,8 @@ int tarn_dsp_close_handle() {
 
 int tarn_dsp_last_error() { return last_error; }
 
-int dsp_call(DspMethod method, std::initializer_list<RemoteBuffer> inputs, std::initializer_list<RemoteBuffer> outputs) {
+int dsp_call(DspMethod method, std::initializer_list<RemoteBuffer> inputs,
+             std::initializer_list<RemoteBuffer> outputs) {
     uint32_t status = 0;
     const bool answers = method != dsp_three_words && method != dsp_two_words;
     Arguments arguments;

@@ -19,7 +19,8 @@ int tarn_dsp_last_error();                     // −1 after a failure of the tr
 template <class Record> RemoteBuffer buffer_of(Record& record) { return {&record, sizeof record}; }
 
 // The buffer of the status comes before `outputs`.
-int dsp_call(DspMethod method, std::initializer_list<RemoteBuffer> inputs, std::initializer_list<RemoteBuffer> outputs = {});
+int dsp_call(DspMethod method, std::initializer_list<RemoteBuffer> inputs,
+             std::initializer_list<RemoteBuffer> outputs = {});
 int dsp_call_create(RemoteBuffer block, RemoteBuffer weights, uint32_t workspace_size, uint64_t* net);
 // At most as many buffers as the method has room for.
 int dsp_call_forward(const DspForwardMethod& method, uint64_t net, std::span<DspRecord> records,

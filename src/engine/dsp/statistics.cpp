@@ -84,7 +84,8 @@ int carry_statistics_over(std::span<const std::byte> from_dsp, void* for_opencl)
         const Object dsp = {from_dsp.data(), from_dsp.size()}, gpu = {start, read<uint32_t>(start)};
         const uint32_t count = dsp.record<TarnExternal>(0).entry_count;
         const TarnExternal head = gpu.record<TarnExternal>(0);
-        require(count && count == head.entry_count && TarnBackendId(head.backend) == TarnBackendId::opencl, tarn_unsupported);
+        require(count && count == head.entry_count && TarnBackendId(head.backend) == TarnBackendId::opencl,
+                tarn_unsupported);
         bool any = false;
         for (uint32_t i = 0; i < count; ++i) any |= carry_entry(dsp, gpu, i);
         return any ? tarn_ok : tarn_unsupported;

@@ -27,7 +27,8 @@ constinit int ion_client = 0;                  // 0: none
 
 template <class Test> Block find(Test&& test) {
     const std::lock_guard lock(table_mutex);
-    const Block* const found = std::ranges::find_if(table, [&](const Block& block) { return block.address && test(block); });
+    const Block* const found =
+        std::ranges::find_if(table, [&](const Block& block) { return block.address && test(block); });
     return found == std::end(table) ? Block{} : *found;
 }
 Block starting_at(const void* address) {

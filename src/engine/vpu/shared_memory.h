@@ -4,7 +4,8 @@
 //     tarn_shm_flush(weights, size);                       // before the device reads it
 //     tarn_shm_free(weights);
 //
-// When the library is loaded, the pool takes the DSP's allocator if there is one, and else the VPU's. Any thread may call.
+// When the library is loaded, the pool takes the DSP's allocator if there is one, and else the VPU's.
+// Any thread may call.
 #pragma once
 #include <cstdint>
 

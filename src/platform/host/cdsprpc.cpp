@@ -1,5 +1,5 @@
-// Stands in for FastRPC's transport. The far side is the library that a URI names; it sees the transport's own memory as
-// it is, and of everything else a copy. Only outputs are copied back.
+// Stands in for FastRPC's transport. The far side is the library that a URI names; it sees the transport's own memory
+// as it is, and of everything else a copy. Only outputs are copied back.
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -95,7 +95,8 @@ int invoke(uint64_t handle, uint32_t scalars, RemoteBuffer* arguments) {
         far[i].data = copies[i].data();
     }
     if (const int result = skeleton(scalars, far.data(), stand_in())) return result;
-    for (size_t i = call.inputs; i < far.size(); ++i) std::ranges::copy(copies[i], static_cast<std::byte*>(arguments[i].data));
+    for (size_t i = call.inputs; i < far.size(); ++i)
+        std::ranges::copy(copies[i], static_cast<std::byte*>(arguments[i].data));
     return 0;
 }
 }
@@ -113,8 +114,12 @@ int remote_handle_open(const char* uri, uint32_t* handle) {
     *handle = uint32_t(wide);
     return result;
 }
-int remote_handle64_invoke(uint64_t handle, uint32_t scalars, RemoteBuffer* arguments) { return invoke(handle, scalars, arguments); }
-int remote_handle_invoke(uint32_t handle, uint32_t scalars, RemoteBuffer* arguments) { return invoke(handle, scalars, arguments); }
+int remote_handle64_invoke(uint64_t handle, uint32_t scalars, RemoteBuffer* arguments) {
+    return invoke(handle, scalars, arguments);
+}
+int remote_handle_invoke(uint32_t handle, uint32_t scalars, RemoteBuffer* arguments) {
+    return invoke(handle, scalars, arguments);
+}
 int remote_handle64_close(uint64_t handle) { return close_handle(handle); }
 int remote_handle_close(uint32_t handle) { return close_handle(handle); }
 

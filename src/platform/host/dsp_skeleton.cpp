@@ -77,11 +77,13 @@ void reshape(FarNet& far, std::span<DspRecord> records) {
         edge.layout = record.layout;
         std::memcpy(edge.dims, record.dims, sizeof record.dims);
         std::memcpy(edge.align, record.align, sizeof record.align);
-        if (record.layout >= TarnLayout::yv12 && record.layout <= TarnLayout::i422) edge.align[1] = 1;     // no gaps here
+        if (record.layout >= TarnLayout::yv12 && record.layout <= TarnLayout::i422)
+            edge.align[1] = 1;     // no gaps here
     }
     far.net()->flags |= inputs_changed | outputs_changed;
     if (const int status = tarn_net_reshape(far.net())) throw Fault(status);
-    for (uint32_t i = 0; i < records.size(); ++i) std::memcpy(records[i].dims, far.edge(i).dims, sizeof records[i].dims);
+    for (uint32_t i = 0; i < records.size(); ++i)
+        std::memcpy(records[i].dims, far.edge(i).dims, sizeof records[i].dims);
 }
 
 // A buffer whose items the engine can't use where they are: images take less room here, floats more.
@@ -120,13 +122,16 @@ int forward(const Call& call, const DspForwardMethod& method) {
         if (far.item_bytes(i) == step) continue;
         const size_t own_step = std::max<size_t>(far.item_bytes(i), bytes);
         if (own_step > step) far.edge(i).align[2] = uint32_t(own_step);          // an image's
-        buffers.back() = (repacked[i] = {sent, items, step, step - bytes, bytes, std::vector<std::byte>(items * own_step)}).own;
+        repacked[i] = {sent, items, step, step - bytes, bytes, std::vector<std::byte>(items * own_step)};
+        buffers.back() = repacked[i].own;
     }
     for (auto& [i, buffer] : repacked)
-        if (i < inputs) buffer.each_item([&](std::byte* sent, std::byte* own) { std::memcpy(own, sent, buffer.bytes); });
+        if (i < inputs)
+            buffer.each_item([&](std::byte* sent, std::byte* own) { std::memcpy(own, sent, buffer.bytes); });
     if (const int status = far.forward(buffers)) return status;
     for (auto& [i, buffer] : repacked)
-        if (i >= inputs) buffer.each_item([&](std::byte* sent, std::byte* own) { std::memcpy(sent, own, buffer.bytes); });
+        if (i >= inputs)
+            buffer.each_item([&](std::byte* sent, std::byte* own) { std::memcpy(sent, own, buffer.bytes); });
     return tarn_ok;
 }
 
@@ -182,7 +187,8 @@ int set_external_flag(const Call& call) {
     const std::shared_ptr<RemoteNet> net = net_named(numbers.net);
     require(net->external.size() >= sizeof(TarnExternal), tarn_unsupported);
     TarnExternal& object = *reinterpret_cast<TarnExternal*>(net->external.data());
-    object.flags = (object.flags & ~TarnExternal::takes_statistics) | (numbers.first ? 0 : TarnExternal::takes_statistics);
+    object.flags = (object.flags & ~TarnExternal::takes_statistics) |
+                   (numbers.first ? 0 : TarnExternal::takes_statistics);
     return tarn_ok;
 }
 
@@ -215,6 +221,7 @@ extern "C" EXPORTED int tarn_1_2_skel_handle_invoke(uint32_t scalars, RemoteBuff
     const RemoteBuffer& answer = arguments[call.scalars.inputs];
     const bool creates = call.scalars.method == dsp_create;
     if (answer.size != (creates ? sizeof(DspCreateAnswer) : sizeof status)) return malformed;
-    std::memcpy(static_cast<std::byte*>(answer.data) + (creates ? offsetof(DspCreateAnswer, status) : 0), &status, sizeof status);
+    const size_t status_offset = creates ? offsetof(DspCreateAnswer, status) : 0;
+    std::memcpy(static_cast<std::byte*>(answer.data) + status_offset, &status, sizeof status);
     return 0;
 }

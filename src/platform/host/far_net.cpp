@@ -25,7 +25,8 @@ FarNet::~FarNet() {
 int FarNet::open(std::span<const std::byte> weights, std::span<std::byte> workspace) {
     TarnNet* made;
     const uint32_t size = uint32_t(block.size()), weights_size = uint32_t(weights.size());
-    const int status = workspace.empty() ? Tarn_Net_CreateEx(&made, block.data(), size, weights.data(), weights_size, nullptr)
+    const int status = workspace.empty() ? Tarn_Net_CreateEx(&made, block.data(), size, weights.data(), weights_size,
+                                                             nullptr)
                                          : Tarn_Net_Create(&made, block.data(), size, weights.data(), weights_size,
                                                            workspace.data(), uint32_t(workspace.size()), nullptr);
     opened = !status;
@@ -41,7 +42,8 @@ int FarNet::shape() {
 
 TarnEdgeLayer& FarNet::edge(uint32_t i) {
     const uint32_t inputs = net()->inputs.size;
-    return *at<TarnEdgeLayer>(net(), i < inputs ? tarn_net_input_layer(net(), i) : tarn_net_output_layer(net(), i - inputs));
+    const uint32_t layer = i < inputs ? tarn_net_input_layer(net(), i) : tarn_net_output_layer(net(), i - inputs);
+    return *at<TarnEdgeLayer>(net(), layer);
 }
 
 uint64_t FarNet::item_bytes(uint32_t i) {

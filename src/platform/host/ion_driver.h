@@ -20,7 +20,9 @@ struct IonDriver {
     static constexpr int first_descriptor = 100;               // each lies so far above its buffer's handle
 
     // Null: there is none.
-    IonBuffer* by_handle(int handle) { return buffers.contains(handle) && buffers[handle].references ? &buffers[handle] : nullptr; }
+    IonBuffer* by_handle(int handle) {
+        return buffers.contains(handle) && buffers[handle].references ? &buffers[handle] : nullptr;
+    }
     IonBuffer* by_descriptor(int descriptor) {
         const auto found = buffers.find(descriptor - first_descriptor);
         return found != buffers.end() && found->second.shared ? &found->second : nullptr;

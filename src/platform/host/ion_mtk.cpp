@@ -62,9 +62,11 @@ int ion_cache_sync_flush_all(int) {
 int ion_custom_ioctl(int, unsigned command, void* request) {
     return ion_driver()->serve("ion_custom_ioctl", [&] {
         const IonCacheSync& sync = *static_cast<const IonCacheSync*>(request);
-        IonBuffer* const buffer = command == 0 && sync.sub_command == 0 ? ion_driver()->by_handle(sync.handle) : nullptr;
+        IonBuffer* const buffer =
+            command == 0 && sync.sub_command == 0 ? ion_driver()->by_handle(sync.handle) : nullptr;
         if (!buffer || sync.address != buffer->mapped.data() || sync.size > buffer->mapped.size()) return false;
-        if (sync.type == IonSync::device_will_read) std::copy_n(buffer->mapped.begin(), sync.size, buffer->device.begin());
+        if (sync.type == IonSync::device_will_read)
+            std::copy_n(buffer->mapped.begin(), sync.size, buffer->device.begin());
         else std::copy_n(buffer->device.begin(), sync.size, buffer->mapped.begin());
         return true;
     });

@@ -32,7 +32,8 @@ struct VpuAlgorithm {
 
 namespace {
 int open(FarNet& far, const Ports& ports) {
-    if (ports[vpu_port_net].empty() || ports[vpu_port_weights].empty() || ports[vpu_port_workspace].empty()) return tarn_no_data;
+    if (ports[vpu_port_net].empty() || ports[vpu_port_weights].empty() || ports[vpu_port_workspace].empty())
+        return tarn_no_data;
     return far.open(ports[vpu_port_weights], ports[vpu_port_workspace]);
 }
 
@@ -68,7 +69,11 @@ bool tell(const Ports& ports) {
     return true;
 }
 
-VpuAlgorithm algorithms[] = {{vpu_load_algorithm, 96, load}, {vpu_forward_algorithm, 512, forward}, {vpu_info_algorithm, 80, tell}};
+VpuAlgorithm algorithms[] = {
+    {vpu_load_algorithm, 96, load},
+    {vpu_forward_algorithm, 512, forward},
+    {vpu_info_algorithm, 80, tell},
+};
 
 struct Request : VpuRequest {
     const VpuAlgorithm* algorithm;
@@ -87,7 +92,8 @@ void add_buffer(VpuRequest* request, const VpuBuffer* given) {
 
 uint32_t set_property(VpuRequest* request, const void* property, uint32_t size) {
     stand_in()->show("property", property, size);
-    return own(request).has_property = !stand_in()->fails("set_property") && size == own(request).algorithm->property_size;
+    return own(request).has_property =
+        !stand_in()->fails("set_property") && size == own(request).algorithm->property_size;
 }
 
 uint32_t set_parameters(VpuRequest* request, const VpuParameters* parameters) {
