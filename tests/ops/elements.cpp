@@ -4,7 +4,6 @@
 #include "common/check.h"
 #include "lone_run.h"
 #include "open_net.h"
-#include "ops/frame/activation.h"
 
 namespace {
 using enum TarnDataType;
@@ -80,16 +79,6 @@ TEST(Elements, RealNumbersAtTheirEdges) {
          {{"1x2x1x1", f16, {-4}}, {"=1x2@2", f16, {2}}, {"=1x2@2", f16, {1}}, {"=1x2@2", f32, {0.5, 0.25}}}, "44: 3",
          {"", f16, {-3.5, -1.75}}},
     });
-
-    // Two planes of one sample, with a gap.
-    float singles[] = {-2, -7, -4};
-    const float slopes[] = {0.5f, 2};
-    EXPECT_EQ(cpu_fused_activation_f32(singles, slopes, 2, 1, 1, 2, Act::prelu), tarn_ok);
-    EXPECT_EQ(std::vector(singles, singles + 3), (std::vector<float>{-1, -7, -8}));
-    Half rows[] = {Half(9), Half(-7), Half(-4)};
-    EXPECT_EQ(cpu_fused_activation_f16(rows, nullptr, 1, 2, 1, 4, Act::prelu), tarn_bad_argument);
-    EXPECT_EQ(cpu_fused_activation_f16(rows, nullptr, 1, 2, 1, 4, Act::relu6), tarn_ok);
-    EXPECT_EQ((std::vector{float(rows[0]), float(rows[1]), float(rows[2])}), (std::vector<float>{6, -7, 0}));
 }
 
 TEST(Elements, SigmoidAndTanhAreAsGoodAsTheLibrary) {

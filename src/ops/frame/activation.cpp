@@ -1,6 +1,5 @@
 #include "ops/frame/activation.h"
 
-#include "common/fixed_point.h"
 #include "ops/frame/map.h"
 
 namespace ops {
@@ -12,11 +11,6 @@ template <class T> void activate_as(const ViewOf<T>& in, const ViewOf<T>& out, A
     if (kind == Act::relu) map_elements(out, [](Lanes x) { return at_least(x, splat(0)); }, in);
     else if (kind == Act::relu6) map_elements(out, [](Lanes x) { return within(x, 0, 6); }, in);
     else map_channels(out, leaky, in);
-}
-
-template <class T> int activate_item(T* data, const T* slopes, Shape shape, ptrdiff_t row, ptrdiff_t plane, Act kind) {
-    const TensorView item = {data, type_of<T>, shape, {0, plane, row, 1, 0}};
-    return activate(item, item, kind, {slopes, type_of<T>});
 }
 }
 
@@ -44,15 +38,5 @@ int activate(TarnNet* net, uint32_t layer, const TensorView& out, uint32_t kind)
     if (!kind) return tarn_ok;
     if (out.step[dim_w] != 1) return tarn_unsupported;
     return activate(out, out, Act(kind), slopes_in(net, layer, constant_count(net, layer) - 1, out));
-}
-
-int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
-                             Act kind) {
-    return activate_item(data, slopes, {1, channels, rows, columns}, columns, plane, kind);
-}
-
-int cpu_fused_activation_f16(Half* data, const Half* slopes, int channels, int rows, int columns, ptrdiff_t plane,
-                             Act kind) {
-    return activate_item(data, slopes, {1, channels, rows, columns}, quotient<ptrdiff_t>(plane, rows), plane, kind);
 }
 }

@@ -20,10 +20,4 @@ Slopes slopes_in(TarnNet* net, uint32_t layer, size_t constant, const TensorView
 
 // Both views have the same type and shape, and may be the same. 2: no such kind, or a PReLU without slopes.
 int activate(const TensorView& in, const TensorView& out, Act kind, const Slopes& slopes = {});
-
-// One item's channels, `plane` elements apart. Slopes are one for each channel.
-int cpu_fused_activation_f32(float* data, const float* slopes, int channels, int rows, int columns, ptrdiff_t plane,
-                             Act kind);
-int cpu_fused_activation_f16(Half* data, const Half* slopes, int channels, int rows, int columns, ptrdiff_t plane,
-                             Act kind);
 }
