@@ -40,7 +40,7 @@ struct Component {
 };
 
 constexpr int most_components = 3;
-using Rows = std::array<uint8_t*, most_components>;       // one of each component
+using ComponentRows = std::array<uint8_t*, most_components>;       // one of each component
 
 struct Picture {
     int items = 0, height = 0, width = 0;                 // in pixels

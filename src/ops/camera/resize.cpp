@@ -89,7 +89,7 @@ void resize_linearly(const Picture& picture, const ImageWindow& window, Halving 
     for (int n = 0; n < picture.items; ++n)
         for (int y = 0; y < out.h; ++y) {
             const Between& down = tables.down[y];
-            const Rows rows = sink.rows(n, y);
+            const ComponentRows rows = sink.rows(n, y);
             for (int c = 0; c < picture.count; ++c) {
                 const Component& component = picture.components[c];
                 const auto row = [&](int i) { return component.row(n, place(window.top, i, component.shift_y)); };
@@ -112,7 +112,7 @@ void resize_to_nearest(const Picture& picture, const ImageWindow& window, const 
 
     for (int n = 0; n < picture.items; ++n)
         for (int y = 0; y < out.h; ++y) {
-            const Rows rows = sink.rows(n, y);
+            const ComponentRows rows = sink.rows(n, y);
             for (int c = 0; c < picture.count; ++c) {
                 const Component& component = picture.components[c];
                 const uint8_t* const source = component.row(n, down.place(y) >> component.shift_y);

@@ -24,10 +24,10 @@ void spread_row(const Component& component, const uint8_t* row, int first, int c
 }
 
 void at_same_size(const Picture& picture, const RowSink& sink) {
-    Rows spread_from = {};                                // two rows of a 4:2:0 image share their chroma
+    ComponentRows spread_from = {};                       // two rows of a 4:2:0 image share their chroma
     for (int n = 0; n < picture.items; ++n)
         for (int y = 0; y < picture.height; ++y) {
-            Rows rows = sink.rows(n, y);
+            ComponentRows rows = sink.rows(n, y);
             for (size_t c = 0; c < rows.size(); ++c) {
                 const Component& component = picture.components[c];
                 uint8_t* const source = component.row(n, y >> component.shift_y);

@@ -33,17 +33,17 @@ RowSink::RowSink(Sink sink, ChannelOrder order, const TensorView& out, int compo
 
 uint64_t RowSink::scratch(const Shape& out) { return carved_bytes<Buffers>(out); }
 
-Rows RowSink::output_rows(int n, int y) const {
-    Rows rows = {};
+ComponentRows RowSink::output_rows(int n, int y) const {
+    ComponentRows rows = {};
     for (int c = 0; c < planes; ++c)
         rows[size_t(c)] = static_cast<uint8_t*>(out.data) + out.offset(n, c, y) * ptrdiff_t{element_size(out.type)};
     return rows;
 }
 
-void RowSink::convert(int n, int y, const Rows& from) const {
+void RowSink::convert(int n, int y, const ComponentRows& from) const {
     if (sink == Sink::planes) return;
     const size_t red = red_plane(order), blue = blue_plane(order);
-    const Rows to = output_rows(n, y);
+    const ComponentRows to = output_rows(n, y);
     const int width = out.shape.w;
     const auto floats = [&](size_t c) { return reinterpret_cast<float*>(to[c]); };
     if (sink == Sink::grey) grey_row(from[red], from[1], from[blue], width, to[0]);

@@ -1,6 +1,6 @@
 // Makes a row of the output from a row of each component.
 //
-//     const Rows rows = sink.rows(n, y);        // for the geometry to fill
+//     const ComponentRows rows = sink.rows(n, y);       // for the geometry to fill
 //     sink.convert(n, y, rows);
 #pragma once
 #include "ops/camera/carver.h"
@@ -21,9 +21,9 @@ public:
     RowSink(Sink sink, ChannelOrder order, const TensorView& out, int components, Carver& memory);
     static uint64_t scratch(const Shape& out);
 
-    Rows rows(int n, int y) const { return sink == Sink::planes ? output_rows(n, y) : buffers.rows; }
+    ComponentRows rows(int n, int y) const { return sink == Sink::planes ? output_rows(n, y) : buffers.rows; }
     // Unless the planes are kept, the rows may also lie anywhere else.
-    void convert(int n, int y, const Rows& components) const;
+    void convert(int n, int y, const ComponentRows& components) const;
     // Clears the whole numbers of a converted row where the mask is 0, and keeps them where it is 255.
     void apply_mask(int n, int y, const uint8_t* mask) const;
 
@@ -33,9 +33,9 @@ public:
 private:
     struct Buffers {
         Buffers(Carver& memory, const Shape& out);
-        Rows rows;
+        ComponentRows rows;
     };
-    Rows output_rows(int n, int y) const;
+    ComponentRows output_rows(int n, int y) const;
 
     const Sink sink;
     const ChannelOrder order;

@@ -118,7 +118,7 @@ void warp_with(RowSampler sample_row, const Picture& picture, const WarpLayer& l
     for (int n = 0; n < picture.items; ++n)
         for (int y = 0; y < out.h; ++y) {
             places.find(mapping, y, picture);
-            const Rows rows = sink.rows(n, y);
+            const ComponentRows rows = sink.rows(n, y);
             for (int c = 0; c < picture.count; ++c) {
                 places.find_samples(picture.components[c]);
                 sample_row(places, picture.components[c].row(n, 0), rows[size_t(c)]);

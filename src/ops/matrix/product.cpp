@@ -25,8 +25,8 @@ size_t staging_bytes(const Product& p) {
     return staging_bytes(as_convolution({p.rows, depth, p.columns}));
 }
 
-void multiply(const Product& p, const float* left, Rows<const float> right, const float* bias, Rows<float> result,
-              void* staging) {
+void multiply(const Product& p, const float* left, MatrixRows<const float> right, const float* bias,
+              MatrixRows<float> result, void* staging) {
     Convolution<float> c = as_convolution(p);
     c.weights = left, c.bias = bias;
     c.in = right.first, c.in_plane = right.step;

@@ -11,7 +11,7 @@ struct Product {
     int rows, depth, columns;
 };
 
-template <class T> struct Rows {
+template <class T> struct MatrixRows {
     T* first;
     ptrdiff_t step;
 };
@@ -19,8 +19,8 @@ template <class T> struct Rows {
 // Enough also for every smaller product.
 size_t staging_bytes(const Product& p);
 // The left matrix has no gaps. The bias has a value for each row; null: zeros.
-void multiply(const Product& p, const float* left, Rows<const float> right, const float* bias, Rows<float> result,
-              void* staging);
+void multiply(const Product& p, const float* left, MatrixRows<const float> right, const float* bias,
+              MatrixRows<float> result, void* staging);
 
 // The same for a single column, and much faster at that. The left matrix holds floats or halves.
 template <class T>
