@@ -8,6 +8,7 @@
 #include "engine/backend.h"
 #include "engine/partial_run.h"
 #include "engine/runner.h"
+#include "ops/operators.h"
 
 namespace ops {
 namespace {
@@ -102,7 +103,7 @@ std::vector<Tensor> NetBuilder::add_layer(const Operator& op, LayerDescription d
     if (const int status = type.shape ? type.shape(net, layer) : 0) throw Fault(status);
 
     for (const Tensor tensor : made) require(append(net, &net->tensors, tensor.place), no_memory);
-    TarnArenaVector& list = type.op_type == 1 ? net->inputs : type.op_type == 0 ? net->outputs : net->layers;
+    TarnArenaVector& list = &op == &op_input ? net->inputs : &op == &op_output ? net->outputs : net->layers;
     require(append(net, &list, layer), no_memory);
     layers.emplace(layer, Layer{&op, std::move(description)});
     return made;
@@ -147,7 +148,8 @@ void NetBuilder::quantise_outputs(TarnNet* net, uint32_t layer, const Target& ta
     }
 }
 
-void NetBuilder::finish_layer(TarnNet* net, uint32_t layer, const Target& target, std::vector<std::byte>& weights) const {
+void NetBuilder::finish_layer(TarnNet* net, uint32_t layer, const Target& target,
+                              std::vector<std::byte>& weights) const {
     const auto& [op, description] = layers.at(layer);
     quantise_outputs(net, layer, target);
     Finishing f = {net, layer, target.kernels, description.constants,
@@ -162,7 +164,8 @@ void NetBuilder::finish_layer(TarnNet* net, uint32_t layer, const Target& target
         constant(net, layer, i)->data = add_to_weights(net, f.constants[i].bytes, weights);
     target.choose(f);
     for (const uint32_t place : entries(net, head.outputs))
-        if (const auto& align = formats.at(place).align) std::memcpy(tensor_at(net, place).align, align->data(), sizeof *align);
+        if (const auto& align = formats.at(place).align)
+            std::memcpy(tensor_at(net, place).align, align->data(), sizeof *align);
     if (f.then) f.then();
 }
 

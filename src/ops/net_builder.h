@@ -64,9 +64,11 @@ public:
     template <class Parameters, class Fill> Tensor add(const Operator& op, LayerDescription layer, Fill&& fill) {
         return add_layer(op, std::move(layer), [&](void* record) { fill(*static_cast<Parameters*>(record)); })[0];
     }
-    std::vector<Tensor> add_layer(const Operator& op, LayerDescription layer, const std::function<void(void*)>& fill = {});
+    std::vector<Tensor> add_layer(const Operator& op, LayerDescription layer,
+                                  const std::function<void(void*)>& fill = {});
 
-    // Lets Tarn_Net_SetScalar change a parameter of the layer that writes x: so many bytes into its record. IDs are above 0.
+    // Lets Tarn_Net_SetScalar change a parameter of the layer that writes x: so many bytes into its record.
+    // IDs are above 0.
     void name_scalar(uint32_t id, Tensor x, uint32_t parameter);
 
     std::vector<const Operator*> operators() const;         // of all layers

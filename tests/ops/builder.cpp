@@ -95,7 +95,8 @@ Blobs with_scratch(int height, int width) {
         inner_product(b, resize_bilinear(b, x, {3, 5}), {.per_row = true}, whole_numbers(7 * 5, 2)),
     };
     std::vector<Tensor> means;
-    for (const Tensor result : results) means.push_back(pool(b, result, {.kind = PoolKind::average, .whole_plane = true}));
+    for (const Tensor result : results)
+        means.push_back(pool(b, result, {.kind = PoolKind::average, .whole_plane = true}));
     b.output(concat(b, means));
     return b.finish(Backend::cpu);
 }

@@ -16,15 +16,18 @@ TEST(Halves, WidenAndNarrowToThemselves) {
     widen(&all[65533], &wide[65533], 3);
     narrow(wide.data(), back.data(), 65536);
     for (size_t i = 0; i < all.size(); ++i)
-        if ((i & 0x7fff) > 0x7c00) ASSERT_TRUE(std::isnan(wide[i]) && std::isnan(float(all[i])) && std::isnan(float(back[i])));
+        if ((i & 0x7fff) > 0x7c00)
+            ASSERT_TRUE(std::isnan(wide[i]) && std::isnan(float(all[i])) && std::isnan(float(back[i])));
         else ASSERT_TRUE(back[i].bits == i && wide[i] == float(all[i])) << i;
 }
 
 TEST(Halves, RoundAlikeOnBothSidesOfEveryTie) {
     std::vector<float> values;
     for (uint16_t bits = 0; bits < 0x7c00; ++bits) {
-        const float next = bits == 0x7bff ? 65536 : half_to_float(uint16_t(bits + 1)), tie = (half_to_float(bits) + next) / 2;
-        for (const float v : {std::nextafter(tie, 0.0f), tie, std::nextafter(tie, INFINITY)}) values.insert(values.end(), {v, -v});
+        const float next = bits == 0x7bff ? 65536 : half_to_float(uint16_t(bits + 1));
+        const float tie = (half_to_float(bits) + next) / 2;
+        for (const float v : {std::nextafter(tie, 0.0f), tie, std::nextafter(tie, INFINITY)})
+            values.insert(values.end(), {v, -v});
     }
     std::vector<Half> narrowed(values.size());
     narrow(values.data(), narrowed.data(), std::ssize(values));
@@ -50,7 +53,8 @@ template <class From, class To> void expect_every_order(const Shape& shape) {
         copy(from, to);
         int wrong = 0;
         each_run([&](int n, int c, int y, int z, int) {
-            for (int x = 0; x < to.shape.w; ++x) wrong += float(*to.at(n, c, y, x, z)) != float(*from.at(n, c, y, x, z));
+            for (int x = 0; x < to.shape.w; ++x)
+                wrong += float(*to.at(n, c, y, x, z)) != float(*from.at(n, c, y, x, z));
         }, to, TensorView{});                                   // row by row
         ASSERT_EQ(wrong, 0) << "turn " << turn;
     } while (std::ranges::next_permutation(order).found);

@@ -49,14 +49,17 @@ TEST(Edges, EveryAcceptedPairKeepsEachElement) {
         const Side known = {pairs.type, pairs.in[0]};
         for (const Alignments& align : {none_aligned, all_16})
             for (const DataType type : pairs.types) {
-                for (const TarnLayout layout : pairs.in) expect_passage(opened.net, pairs.shape, {type, layout, align}, known);
-                for (const TarnLayout layout : pairs.out) expect_passage(opened.net, pairs.shape, known, {type, layout, align});
+                for (const TarnLayout layout : pairs.in)
+                    expect_passage(opened.net, pairs.shape, {type, layout, align}, known);
+                for (const TarnLayout layout : pairs.out)
+                    expect_passage(opened.net, pairs.shape, known, {type, layout, align});
             }
     }
 }
 
 TEST(Edges, ImagesKeepEachPlane) {
-    for (const TarnLayout layout : {nv21, nv12, yv12, i420, i422, yuyv, uyvy, y_plane, u_plane, v_plane, uv_plane, vu_plane})
+    for (const TarnLayout layout :
+         {nv21, nv12, yv12, i420, i422, yuyv, uyvy, y_plane, u_plane, v_plane, uv_plane, vu_plane})
         for (const int items : {1, 2}) {
             const Shape shape = {items, layout <= i422 ? 2 : 1, 6, 20};
             OpenNet opened(passage(shape, format_of(u8, layout)));
@@ -97,7 +100,8 @@ TEST(Edges, ABufferIsReadInPlaceOnlyWhereItLiesLikeTheTensor) {
     };
     for (const auto& [shape, side, shared] : table) {
         OpenNet opened(passage(shape, format_of(side.type, side.layout)));
-        const std::vector<uint8_t> first = expect_passage(opened.net, shape, side, {side.type, side.layout}), kept = first;
+        const std::vector<uint8_t> first = expect_passage(opened.net, shape, side, {side.type, side.layout});
+        const std::vector<uint8_t> kept = first;
         EXPECT_EQ(tensor(opened.net, 0).host == first.data(), shared) << side;
         expect_passage(opened.net, shape, {side.type, side.layout, all_16}, {side.type, side.layout}, 1);
         EXPECT_TRUE(first == kept) << side;
@@ -113,7 +117,8 @@ TEST(Edges, ATensorWithoutAlignmentsTakesTheCallersType) {
 
     format.layout = nhwc;
     OpenNet interleaved(passage(plain_shape, format));
-    for (const TarnLayout layout : {nchw, nhwc}) expect_passage(interleaved.net, plain_shape, {f32, layout}, {f32, nchw});
+    for (const TarnLayout layout : {nchw, nhwc})
+        expect_passage(interleaved.net, plain_shape, {f32, layout}, {f32, nchw});
 }
 
 TEST(Edges, BytesAreCutOff) {
@@ -162,7 +167,7 @@ TEST(Edges, RefuseWhatTheyCannotConvert) {
         {plain_shape, {i16, nhwc, own}, {i16, nchw}, {i16, nchw}, 101},
         {image, {u8, i420, own}, {u8, nv21}, {u8, i420}, 101},
         {image, {u8, nv12, own}, {u8, nv12}, {u8, nv21}, 101},
-        {{2, 2, 6, 8}, {u8, i422, own}, {u8, i422}, {u8, i422, {16, 1, 1, 1}}, 2},   // its planes reach into the next item
+        {{2, 2, 6, 8}, {u8, i422, own}, {u8, i422}, {u8, i422, {16, 1, 1, 1}}, 2},   // planes reach into the next item
         {{1, 1, 6, 20}, {u8, u_plane, own}, {u8, v_plane}, {u8, nchw}, 101},
         {{1, 1, 6, 20}, {u8, uyvy, own}, {u8, uyvy}, {u8, uyvy}, 101},
         {deep_shape, {f32, ncdhw, own}, {f32, nchw}, {f32, ncdhw}, 101},        // no room for the depth
@@ -201,7 +206,8 @@ TEST(Edges, WhatIsExportedComesBack) {
             SCOPED_TRACE("form " + std::to_string(&form - forms) + (layers_behind ? ", with layers behind" : ""));
             const Format own = format_of(form.type, nchw);
             NetBuilder b;
-            Tensor x = layout_convert(b, layout_export(b, b.input(plain_shape, own), form.options, form.exported), form.options, own);
+            Tensor x = layout_export(b, b.input(plain_shape, own), form.options, form.exported);
+            x = layout_convert(b, x, form.options, own);
             for (int i = 0; layers_behind && i < 2; ++i) x = layout_convert(b, layout_export(b, x, {}), {});
             b.output(x);
             expect_passage(OpenNet(b.finish(Backend::cpu)).net, plain_shape, {form.type, nchw}, {form.type, nchw});
@@ -217,7 +223,8 @@ TEST(Edges, FixedPointIsCutOffAndPaddedWithZeros) {
     uint8_t result[6];
     ASSERT_EQ(forward(opened.net, {f32, nchw}, given.data(), {u8, nchw}, result), 0);
     const uint8_t* const exported = static_cast<const uint8_t*>(tensor(opened.net, 1).host);
-    EXPECT_EQ(std::vector(exported, exported + 16), (std::vector<uint8_t>{0, 255, 12, 0, 0, 0, 0, 0, 1, 2, 3, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(std::vector(exported, exported + 16),
+              (std::vector<uint8_t>{0, 255, 12, 0, 0, 0, 0, 0, 1, 2, 3, 0, 0, 0, 0, 0}));
 
     // Steps of 0.5 from the zero point 10 on, and 2 for 1.0.
     NetBuilder c;
@@ -239,7 +246,8 @@ TEST(Edges, AConversionWritesIntoTheCallersBufferWhereThatLiesAlike) {
         OpenNet opened(b.finish(Backend::cpu));
         const void* const own = tensor(opened.net, 2).host;
         const TarnLayout layout = channels_last ? nhwc : nchw;
-        for (const Side& out : {Side{f32, layout}, {f32, layout, all_16}, {f32, channels_last ? nchw : nhwc}, {f32, layout}}) {
+        for (const Side& out :
+             {Side{f32, layout}, {f32, layout, all_16}, {f32, channels_last ? nchw : nhwc}, {f32, layout}}) {
             expect_passage(opened.net, shape, {f32, nchw}, out);
             EXPECT_EQ(tensor(opened.net, 2).host != own, out.layout == layout && out.align == none_aligned) << out;
         }

@@ -40,7 +40,7 @@ TEST(Layers, PoolingRoundsAsTold) {
         {7, {.window = 2, .stride = 2}, 3},
         {7, {.window = 2, .stride = 2, .rounding = PoolRounding::up}, 4},
         {5, {.window = 2, .stride = 2, .pad = 1, .rounding = PoolRounding::up}, 4},
-        {5, {.window = 2, .stride = 2, .pad = 1, .rounding = PoolRounding::up_inside}, 3},   // a fourth began in the pad
+        {5, {.window = 2, .stride = 2, .pad = 1, .rounding = PoolRounding::up_inside}, 3},   // none begins in the pad
         {7, {.window = 3, .stride = 2, .pad = 1, .rounding = PoolRounding::up_inside}, 4},
     };
     for (const Rounding& r : roundings) {
@@ -83,7 +83,8 @@ TEST(Layers, WeightsMayComeFromTheNet) {
     b.output(concat(b, {pool(b, y, {.whole_plane = true}), pool(b, z, {.whole_plane = true})}));
     OpenNet opened(b.finish(Backend::cpu));
     std::vector<float> largest;
-    for (const Plain& truth : {plain_conv(x, b.shape(y), gather, w, bias), plain_deconv(x, b.shape(z), spread, w, bias)})
+    for (const Plain& truth :
+         {plain_conv(x, b.shape(y), gather, w, bias), plain_deconv(x, b.shape(z), spread, w, bias)})
         for (int c = 0; c < 6; ++c) {
             const auto plane = truth.data.begin() + c * truth.shape[2] * truth.shape[3];
             largest.push_back(*std::max_element(plane, plane + truth.shape[2] * truth.shape[3]));

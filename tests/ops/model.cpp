@@ -20,7 +20,7 @@ TEST(Model, RunsAlikeAtAnyAddressAndAfterARelease) {
     first.close();
     first.open();
     EXPECT_EQ(run_all(first, net), result);
-    EXPECT_EQ(NetBuilder(net.b).finish(Backend::cpu).graph, net.model.graph);       // the same description, the same bytes
+    EXPECT_EQ(NetBuilder(net.b).finish(Backend::cpu).graph, net.model.graph);       // the same bytes again
 }
 
 TEST(Model, TwoNetsRunOnTwoThreads) {
@@ -142,7 +142,8 @@ TEST(Model, LiveTensorsNeverShareMemory) {
                     if (read == offset) last = std::max(last, position(layer));
             if (position(tensor.producer) > now || last < now) continue;
             taken.push_back(
-                {reinterpret_cast<uint64_t>(tensor.host), reinterpret_cast<uint64_t>(tensor.host) + tensor.planned_size});
+                {reinterpret_cast<uint64_t>(tensor.host),
+                 reinterpret_cast<uint64_t>(tensor.host) + tensor.planned_size});
         }
         const uint32_t state = at<TarnLayer>(n, order[size_t(now)])->state;
         if (const TarnKernelRecord* kernel = tarn_kernel_record(n, state);
@@ -178,7 +179,7 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     Tarn_Net_SetInputShape(opened.net, 0, planned);
     EXPECT_EQ(run_all(opened, net), whole);
 
-    NetBuilder simple;                                          // every layer would take the new shape, but there's no room
+    NetBuilder simple;                        // every layer would take the new shape, but there's no room
     simple.output(scale(simple, simple.input({1, 2, 16, 16}), std::vector<float>{1, 2}));
     OpenNet full(simple.finish(Backend::cpu));
     full.run({whole_numbers(1000, 2)});
@@ -208,7 +209,8 @@ TEST(Model, DamagedRecordsLeadNowhere) {
         {"no plan", tarn_no_data, [](TarnNet& n) { n.net_state = 0; }},
         {"a plan larger than the workspace", tarn_no_room,
          [](TarnNet& n) { at<TarnCpuNetState>(&n, n.net_state)->size += 16; }},
-        {"scratch outside the plan", tarn_mismatch, [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = n.workspace_size; }},
+        {"scratch outside the plan", tarn_mismatch,
+         [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = n.workspace_size; }},
         {"scratch where the layer's input is", tarn_mismatch,
          [](TarnNet& n) {
              const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);

@@ -65,7 +65,8 @@ int run(const BackEnd& back_end, const Net& net) {
         std::deque<Constant> wanted, results;
         for (uint32_t i = 0; i < net.results.size(); ++i) {
             const Quantisation q = {Tarn_Net_GetOutputScale(n, i), int32_t(Tarn_Net_GetOutputZeroPoint(n, i))};
-            std::vector<std::byte>& bytes = results.emplace_back(wanted.emplace_back(buffer_for(net, net.results[i], q))).bytes;
+            std::vector<std::byte>& bytes =
+                results.emplace_back(wanted.emplace_back(buffer_for(net, net.results[i], q))).bytes;
             const TarnLayout layout = net.b.record(net.results[i]).layout;
             spoil(bytes, net.results[i].shape.n, layout);
             if (image_format(layout)) Tarn_Net_SetOutputLayout(n, i, uint32_t(layout));
@@ -99,7 +100,8 @@ struct Row {
 
 std::string name_of(const Row& row) {
     using enum TarnDataType;
-    const char* const type = row.type == f32 ? "f32" : row.type == f16 ? "f16" : row.type == u8 ? "u8" : row.type == i16 ? "u16" : "i32";
+    const char* const type =
+        row.type == f32 ? "f32" : row.type == f16 ? "f16" : row.type == u8 ? "u8" : row.type == i16 ? "u16" : "i32";
     return std::string(row.back_end->name) + '_' + type + '_' + row.family->name;
 }
 void PrintTo(const Row& row, std::ostream* out) { *out << name_of(row); }
@@ -110,7 +112,8 @@ std::vector<Row> rows() {
         const Cases cases = family.cases();
         for (const BackEnd& back_end : back_ends())
             for (const DataType type : back_end.types)
-                if (const Row row = {&back_end, type, &family}; std::ranges::any_of(cases, [&](const Case& c) { return row.lists(c); }))
+                if (const Row row = {&back_end, type, &family};
+                    std::ranges::any_of(cases, [&](const Case& c) { return row.lists(c); }))
                     all.push_back(row);
     }
     return all;
@@ -129,8 +132,8 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         Net net(row.type, back_end.takes_volumes);
         net.also_check(c.describe(net));
         for (const Value& result : net.results) net.b.output(result);
-        if (!std::ranges::all_of(net.b.operators(), [&](const Operator* op) { return back_end.has_kernel(*op, row.type); }))
-            continue;
+        const auto has_kernel = [&](const Operator* op) { return back_end.has_kernel(*op, row.type); };
+        if (!std::ranges::all_of(net.b.operators(), has_kernel)) continue;
         if (net.leans_on_fusing && back_end.id == Backend::vulkan) net.tolerance = 1;
         if (back_end.id == Backend::opencl) net.tolerance = net.tolerance_on_opencl.value_or(net.tolerance);
         int wanted = tarn_ok;
@@ -140,4 +143,5 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         EXPECT_EQ(guarded([&] { return run(back_end, net); }), wanted);
     }
 }
-INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()), [](const auto& info) { return name_of(info.param); });
+INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
+                         [](const auto& info) { return name_of(info.param); });

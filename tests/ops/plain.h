@@ -45,7 +45,8 @@ inline Plain plain_conv(const Plain& in, Shape out, const ConvOptions& o, Floats
             for (int a = 0; a < o.kernel.h; ++a)
                 for (int b = 0; b < o.kernel.w; ++b) {
                     const int row = border_index(o.border, y * o.stride.h + a * o.dilation.h - o.pad.top, in.shape[2]);
-                    const int column = border_index(o.border, x * o.stride.w + b * o.dilation.w - o.pad.left, in.shape[3]);
+                    const int column =
+                        border_index(o.border, x * o.stride.w + b * o.dilation.w - o.pad.left, in.shape[3]);
                     sum += (row < 0 || column < 0 ? o.border_value : in(n, c / outputs * inputs + i, row, column)) *
                            double(w[size_t(((c * inputs + i) * o.kernel.h + a) * o.kernel.w + b)]);
                 }

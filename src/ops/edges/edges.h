@@ -1,7 +1,8 @@
 // Describes the operators that hand tensors to another engine, and take them back. A net's own inputs and outputs are
 // the builder's.
 //
-//     x = layout_export(b, x, {.mode = Exchange::fixed_point, .factor = 256}, {.type = DataType::i32, .align = {{8, 1, 1, 1, 1}}});
+//     x = layout_export(b, x, {.mode = Exchange::fixed_point, .factor = 256},
+//                       {.type = DataType::i32, .align = {{8, 1, 1, 1, 1}}});
 //     x = layout_convert(b, x, {.mode = Exchange::fixed_point, .factor = 256}, {.type = DataType::f32});
 #pragma once
 #include "ops/net_builder.h"

@@ -15,7 +15,9 @@ int exchange_shape(TarnNet* net, uint32_t offset, int margins) {
                      int64_t{in.w} + margins * (l.margin[2] + l.margin[3]));
 }
 
-bool has_same_alignments(const TarnTensor& a, const TarnTensor& b) { return std::memcmp(a.align, b.align, sizeof a.align) == 0; }
+bool has_same_alignments(const TarnTensor& a, const TarnTensor& b) {
+    return std::memcmp(a.align, b.align, sizeof a.align) == 0;
+}
 
 int hand_over(const TarnTensor& in, TarnTensor& out) {
     if (!in.host) return tarn_no_data;

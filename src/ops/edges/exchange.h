@@ -14,7 +14,8 @@ struct ExchangeLayer {
     uint32_t reserved[6] = {};
 
     Exchange form() const {
-        return mode == 1 || mode == 5 ? Exchange::fixed_point : mode == 9 || mode == 10 ? Exchange::as_it_is : Exchange(mode);
+        if (mode == 1 || mode == 5) return Exchange::fixed_point;
+        return mode == 9 || mode == 10 ? Exchange::as_it_is : Exchange(mode);
     }
 };
 #pragma pack(pop)
@@ -22,6 +23,17 @@ static_assert(sizeof(ExchangeLayer) == 68);
 
 // The input's, with the margins added (1) or taken off (−1).
 int exchange_shape(TarnNet* net, uint32_t layer, int margins);
+
+// A run: checks the layer, and hands the body its tensors, which have one shape. The form is one that has a kernel.
+using ExchangeBody = int (*)(Exchange form, float factor, const TarnTensor& x, TarnTensor& y);
+template <ExchangeBody body> int run_exchange(TarnNet* net, uint32_t, uint32_t layer) {
+    using enum Exchange;
+    const ExchangeLayer& l = *at<ExchangeLayer>(net, layer);
+    const Exchange form = l.form();
+    const bool has_kernel = form == fixed_point || form == channels_last || form == dense || form == as_it_is;
+    if (!has_kernel || shape_of(input(net, layer)) != shape_of(output(net, layer))) return tarn_bad_argument;
+    return body(form, float(l.factor), input(net, layer), output(net, layer));
+}
 
 // Fixed point has its rows rounded up, or else its channels.
 inline bool is_fixed_point_form(const TarnTensor& t) { return t.align[0] != 1 || (t.align[1] == 1 && t.align[2] != 1); }
@@ -31,5 +43,6 @@ bool has_same_alignments(const TarnTensor& a, const TarnTensor& b);
 // Between tensors that lie alike. An output without memory of its own takes the input's.
 int hand_over(const TarnTensor& in, TarnTensor& out);
 
-Tensor describe_exchange(NetBuilder& b, const Operator& op, Tensor x, const ExchangeOptions& options, const Format& format);
+Tensor describe_exchange(NetBuilder& b, const Operator& op, Tensor x, const ExchangeOptions& options,
+                         const Format& format);
 }

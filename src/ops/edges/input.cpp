@@ -35,7 +35,8 @@ int take_image(const TarnEdgeLayer& host, TarnTensor& tensor, ImageFormat format
 
     TensorView in_place = planar_view(tensor);
     in_place.data = host.data;
-    if (in_place.shape.n == 1 && !swap_pairs && lies_alike(*buffer, image_in(in_place, format))) tensor.host = host.data;
+    const bool shares = in_place.shape.n == 1 && !swap_pairs && lies_alike(*buffer, image_in(in_place, format));
+    if (shares) tensor.host = host.data;
     else if (!tensor.host) return tarn_no_data;
     else copy(*buffer, image_in(planar_view(tensor), format), in_place.shape.n, swap_pairs);
     return tarn_ok;
@@ -48,8 +49,8 @@ bool is_direct(const TarnEdgeLayer& host, const TarnTensor& tensor) {
 
 int take_directly(const TarnEdgeLayer& host, TarnTensor& tensor) {
     const bool known_type = host.type == DataType::f32 || is_quantised(host.type);
-    if (host.layout != tensor.layout && !(is_four_dimensional(host.layout) && is_four_dimensional(tensor.layout) && known_type))
-        return tarn_bad_argument;
+    const bool may_turn = is_four_dimensional(host.layout) && is_four_dimensional(tensor.layout) && known_type;
+    if (host.layout != tensor.layout && !may_turn) return tarn_bad_argument;
     tensor.type = host.type;
     if (outgrows_plan(tensor)) return tarn_no_room;
     if (host.type == DataType::none) return tarn_ok;

@@ -22,8 +22,8 @@ struct State {
 static_assert(sizeof(State) == 36);
 
 TarnTensor* source_of(TarnNet* net, const TarnTensor& result) {
-    const bool converted = is_op_type(net, result.producer, layout_convert_op_type) && input_count(net, result.producer);
-    return converted ? &input(net, result.producer) : nullptr;
+    const uint32_t layer = result.producer;
+    return is_op_type(net, layer, layout_convert_op_type) && input_count(net, layer) ? &input(net, layer) : nullptr;
 }
 
 int prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t) {
@@ -66,7 +66,8 @@ int reshape(TarnNet* net, uint32_t state, uint32_t layer) {
         if (!has_alignments_of(host, result) || host.layout != result.layout) return tarn_ok;
         share(result);
         // An export may change its output's type when it runs, and then the buffer would be too small.
-        if (source->layout == result.layout && !is_op_type(net, source->producer, layout_export_op_type)) share(*source);
+        if (source->layout == result.layout && !is_op_type(net, source->producer, layout_export_op_type))
+            share(*source);
         return tarn_ok;
     }
     if (host.layout != TarnLayout::nchw) return tarn_ok;
@@ -86,7 +87,8 @@ int give_image(TarnNet* net, const TarnTensor& result, const TarnEdgeLayer& host
     if (!buffer) return tarn_bad_argument;
     const bool swap_pairs = format == ImageFormat::semi_planar && result.layout != host.layout;
     if (swap_pairs && result.layout != TarnLayout::nv21) return tarn_unsupported;
-    copy(image_in(planar_view(result), format, chroma_rows(net, result, ChromaRows::whole)), *buffer, result.dims[dim_n], swap_pairs);
+    const Image image = image_in(planar_view(result), format, chroma_rows(net, result, ChromaRows::whole));
+    copy(image, *buffer, result.dims[dim_n], swap_pairs);
     return tarn_ok;
 }
 
@@ -98,7 +100,8 @@ bool is_raw(TarnNet* net, const TarnTensor& result) {
 }
 
 int give_raw(const TarnTensor& result, const TarnEdgeLayer& host) {
-    const bool has_room = result.dims[dim_d] <= 1 || host.layout == TarnLayout::ncdhw || host.layout == TarnLayout::ndhwc;
+    const bool takes_volume = host.layout == TarnLayout::ncdhw || host.layout == TarnLayout::ndhwc;
+    const bool has_room = result.dims[dim_d] <= 1 || takes_volume;
     if (!has_room || element_size(host.type) < element_size(result.type)) return tarn_unsupported;
     std::memcpy(host.data, result.host, shape_of(result).elements() * element_size(result.type));
     return tarn_ok;
@@ -141,7 +144,8 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     if (result.host != host.data && is_raw(net, result)) return give_raw(result, host);
     if (is_direct(net, result, host)) return result.host == host.data ? tarn_ok : give_directly(result, host);
     if (!can_convert(result, host)) return tarn_unsupported;
-    if (const std::optional<ImageFormat> format = image_format(host.layout)) return give_image(net, result, host, *format);
+    if (const std::optional<ImageFormat> format = image_format(host.layout))
+        return give_image(net, result, host, *format);
     return give(result, host);
 }
 

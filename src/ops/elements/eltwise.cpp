@@ -5,18 +5,19 @@
 #include "ops/elements/eltwise_layer.h"
 #include "ops/frame/byte_finish.h"
 #include "ops/frame/opencl/record.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/frame/weighted.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
+constexpr int cannot_be_combined = 4;         // a status
+
+// A single input needs a constant: one factor, or addend, for each channel.
 int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
     const uint32_t inputs = input_count(net, offset);
-    const bool with_constant = inputs == 1 &&
-                               constant_count(net, offset) > 0;   // one factor, or addend, for each channel
-    if ((inputs < 2 && !with_constant) || output_count(net, offset) != 1) return tarn_bad_argument;
+    if (inputs == 1 && !constant_count(net, offset)) return tarn_bad_argument;
     const TarnTensor& first = input(net, offset);
     int32_t largest[dimensions] = {};
     bool any_single = false, same_planes = true;
@@ -26,11 +27,11 @@ int shape(TarnNet* net, uint32_t offset) {
         any_single |= dims[dim_h] == 1 && dims[dim_w] == 1;
         same_planes &= dims[dim_h] == first.dims[dim_h] && dims[dim_w] == first.dims[dim_w];
     }
-    const uint32_t operation = at<EltwiseLayer>(net, offset)->operation;
-    const bool strict = operation == 1 || operation == 5;
+    const Combine operation = Combine(at<EltwiseLayer>(net, offset)->operation);
+    const bool strict = operation == Combine::sum || operation == Combine::difference;
     if (first.dims[dim_n] != largest[dim_n] || first.dims[dim_d] != largest[dim_d] ||
         (strict && !any_single && !same_planes))
-        return 4;   // can't be combined
+        return cannot_be_combined;
     std::copy_n(largest, dimensions, output(net, offset).dims);
     return tarn_ok;
 }
@@ -49,7 +50,7 @@ void finish(Finishing& f) {
 }
 }
 
-const TarnOpTypeDescriptor op_desc_eltwise = op_type<EltwiseLayer, 0x2e>(15, shape);
+const TarnOpTypeDescriptor op_desc_eltwise = op_type<EltwiseLayer, 0x2e>(15, with_tensors<one_or_more, {1}, shape>);
 const Operator op_eltwise = {
     "Eltwise", &op_desc_eltwise, {&cpu_kernel_eltwise, &cpu_kernel_eltwise, &cpu_kernel_eltwise_5d},
     {&cl_kernel_eltwise}, {&vk_kernel_eltwise, &vk_kernel_eltwise_quant}};

@@ -9,8 +9,8 @@
 
 namespace ops {
 // Copies rows that go on beyond both ends, from one place on, with their samples sorted: every step-th from there, then
-// every step-th from the next one on, for as many phases as are wanted. A constant border isn't written: it has to be in
-// the copy already.
+// every step-th from the next one on, for as many phases as are wanted. A constant border isn't written: it has to be
+// in the copy already.
 //
 //     const BorderedRow<float> row(width, -1, 1, 1, width + 2, BorderMode::constant);
 //     row.copy(in + y * width, out);                    // leaves out[0] and out[width + 1] as they are

@@ -4,7 +4,8 @@
 #include "ops/frame/layer.h"
 
 namespace ops {
-Constant::Constant(Role role, Floats values, Shape shape, TarnLayout layout) : role(role), shape(shape), layout(layout) {
+Constant::Constant(Role role, Floats values, Shape shape, TarnLayout layout)
+    : role(role), shape(shape), layout(layout) {
     assign(values);
 }
 

@@ -20,14 +20,17 @@ enum class Role {
 
 struct Constant {
     Constant(Role role, Floats values, Shape shape, TarnLayout layout = TarnLayout::plain);
-    template <class T> static Constant given(std::span<const T> elements, Shape shape, TarnLayout layout = TarnLayout::plain) {
+    template <class T>
+    static Constant given(std::span<const T> elements, Shape shape, TarnLayout layout = TarnLayout::plain) {
         Constant made(Role::as_given, {}, shape, layout);
         made.assign(elements);
         return made;
     }
 
     // Its elements, without gaps unless somebody has packed them. Real numbers, until it is stored.
-    template <class T> std::span<T> elements() { return {reinterpret_cast<T*>(bytes.data()), bytes.size() / sizeof(T)}; }
+    template <class T> std::span<T> elements() {
+        return {reinterpret_cast<T*>(bytes.data()), bytes.size() / sizeof(T)};
+    }
     template <class T> void assign(std::span<const T> elements) {
         const std::span<const std::byte> all = std::as_bytes(elements);
         bytes = std::vector(all.begin(), all.end());
@@ -48,6 +51,6 @@ struct Constant {
 
 inline Constant by_channel(Role role, Floats values) { return {role, values, {1, int32_t(values.size()), 1, 1}}; }
 
-// Each by its role. A bias belongs to the weights before it, or else to a second input; without either, to weights of 1.
+// Each by its role. A bias belongs to the weights before it, else to a second input, else to weights of 1.
 void store_constants(TarnNet* net, uint32_t layer, std::vector<Constant>& constants);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "common/check.h"
 #include "ops/frame/vector.h"
@@ -22,7 +23,9 @@ Loops loops_of(const TensorView& from, const TensorView& to) {
     for (size_t axis = 0; axis < dimensions; ++axis)
         loops[axis] = {to.shape[int(axis)], from.step[axis] * ptrdiff_t{element_size(from.type)},
                        to.step[axis] * ptrdiff_t{element_size(to.type)}};
-    const auto place = [](const Loop& loop, ptrdiff_t step) { return loop.count > 1 && step ? std::abs(step) : PTRDIFF_MAX; };
+    const auto place = [](const Loop& loop, ptrdiff_t step) {
+        return loop.count > 1 && step ? std::abs(step) : PTRDIFF_MAX;
+    };
     std::ranges::sort(loops, {}, [&](const Loop& loop) { return place(loop, loop.to); });
     Loop* inner = loops.data();
     for (Loop* outer = inner + 1; outer != loops.data() + dimensions; ++outer)
@@ -48,7 +51,8 @@ void transpose_words(const std::byte* from, std::byte* to, Loop along, Loop acro
         for (ptrdiff_t i = 0; i < along.count; i += 4) {
             Four row[4];
             for (int k = 0; k < 4; ++k) std::memcpy(&row[k], from + (i + k) * along.from + j * 4, sizeof(Four));
-            const Four a = low(row[0], row[2]), b = low(row[1], row[3]), c = high(row[0], row[2]), d = high(row[1], row[3]);
+            const Four a = low(row[0], row[2]), b = low(row[1], row[3]);
+            const Four c = high(row[0], row[2]), d = high(row[1], row[3]);
             const Four column[4] = {low(a, b), high(a, b), low(c, d), high(c, d)};
             for (int k = 0; k < 4; ++k) std::memcpy(to + (j + k) * across.to + i * 4, &column[k], sizeof(Four));
         }
@@ -78,7 +82,8 @@ struct Sheet {
                 else std::memcpy(to, from, size_t(along.count * to_size));
             return;
         }
-        const ptrdiff_t width = std::min(along.count, area / std::min(across.count, side)), height = area / std::max(width, side);
+        const ptrdiff_t width = std::min(along.count, area / std::min(across.count, side));
+        const ptrdiff_t height = area / std::max(width, side);
         for (ptrdiff_t j = 0; j < across.count; j += height)
             for (ptrdiff_t i = 0; i < along.count; i += width)
                 copy_tile(from + i * along.from + j * across.from, to + i * along.to + j * across.to,
@@ -86,7 +91,8 @@ struct Sheet {
     }
 
     void copy_tile(const std::byte* from, std::byte* to, ptrdiff_t width, ptrdiff_t height) const {
-        if (!conversion) return move_tile(from, to, {width, along.from, along.to}, {height, across.from, across.to}, to_size);
+        if (!conversion)
+            return move_tile(from, to, {width, along.from, along.to}, {height, across.from, across.to}, to_size);
         alignas(16) std::byte gathered[4 * area], converted[4 * area];
         move_tile(from, gathered, {width, along.from, from_size}, {height, across.from, width * from_size}, from_size);
         conversion(context, gathered, converted, width * height);
@@ -167,7 +173,8 @@ void copy(const TensorView& from, const TensorView& to) {
         if (from.data != to.data || from.step != to.step) copy(from, to, nullptr, nullptr);
         return;
     }
-    const Pair* const found = std::ranges::find_if(pairs, [&](const Pair& p) { return p.from == from.type && p.to == to.type; });
+    const Pair* const found =
+        std::ranges::find_if(pairs, [&](const Pair& p) { return p.from == from.type && p.to == to.type; });
     INVARIANT(found != std::end(pairs));
     copy(from, to, found->conversion, nullptr);
 }

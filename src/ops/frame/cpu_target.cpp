@@ -4,6 +4,7 @@
 #include "engine/backend.h"
 #include "engine/runner.h"
 #include "ops/frame/target.h"
+#include "ops/operators.h"
 
 namespace ops {
 namespace {
@@ -45,7 +46,8 @@ void plan_workspace(TarnNet* net) {
             if (!kernel->scratch) return;
             const uint64_t wanted = kernel->scratch(net, layer) + 16 + 15;   // a block takes 16 more than it gives
             require(wanted <= INT32_MAX, no_memory);
-            const uint32_t size = uint32_t(wanted) / 16 * 16, place = tarn_layer_scratch_alloc(net, net->net_state, size);
+            const uint32_t size = uint32_t(wanted) / 16 * 16;
+            const uint32_t place = tarn_layer_scratch_alloc(net, net->net_state, size);
             require(place, no_memory);
             kernel->place_scratch(at<std::byte>(net, state), place, size);
             tarn_layer_scratch_free(net, net->net_state, place, size);
@@ -60,8 +62,8 @@ void plan_workspace(TarnNet* net) {
 
 // The DSP's host takes the type of an edge for that of its tensor.
 void name_native_type(Finishing& f) {
-    if (is_op_type(f.net, f.layer, 1)) f.parameters<TarnEdgeLayer>().type = f.out().type;
-    if (is_op_type(f.net, f.layer, 0)) f.parameters<TarnEdgeLayer>().type = f.in().type;
+    if (is_op_type(f.net, f.layer, op_input.type->op_type)) f.parameters<TarnEdgeLayer>().type = f.out().type;
+    if (is_op_type(f.net, f.layer, op_output.type->op_type)) f.parameters<TarnEdgeLayer>().type = f.in().type;
 }
 }
 

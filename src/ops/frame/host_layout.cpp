@@ -34,7 +34,8 @@ std::optional<TensorView> host_view(const TarnEdgeLayer& host) {
 std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format) {
     const Shape shape = shape_of(host);
     if (shape.c != (format == ImageFormat::one_plane ? 1 : 2) || shape.d != 1) return {};
-    const ptrdiff_t item = aligned(shape.c * aligned(times(aligned(shape.w, host.align[0]), shape.h), host.align[1]), host.align[2]);
+    const ptrdiff_t luma_bytes = aligned(times(aligned(shape.w, host.align[0]), shape.h), host.align[1]);
+    const ptrdiff_t item = aligned(shape.c * luma_bytes, host.align[2]);
 
     Image image;
     ptrdiff_t start = 0, end = 0;
@@ -61,8 +62,8 @@ bool lies_alike(const TensorView& buffer, const TensorView& tensor) {
 bool lies_alike(const Image& buffer, const Image& tensor) {
     for (int i = 0; i < tensor.count; ++i) {
         const ImagePlane &a = buffer.planes[i], &b = tensor.planes[i];
-        if (a.data - buffer.planes[0].data != b.data - tensor.planes[0].data || a.to_odd != b.to_odd || a.to_even != b.to_even)
-            return false;
+        const bool same_start = a.data - buffer.planes[0].data == b.data - tensor.planes[0].data;
+        if (!same_start || a.to_odd != b.to_odd || a.to_even != b.to_even) return false;
     }
     return true;
 }

@@ -19,7 +19,8 @@ const void* stored_data(const TarnNet* net, const TarnTensor& tensor, DataType t
 
 TensorView stored_view(const TarnNet* net, const TarnTensor& tensor, DataType type) {
     TensorView stored = planar_view(tensor);
-    stored.data = const_cast<void*>(stored_data(net, tensor, type, uint64_t(times(stored.step[dim_n], stored.shape.n))));
+    const uint64_t elements = uint64_t(times(stored.step[dim_n], stored.shape.n));
+    stored.data = const_cast<void*>(stored_data(net, tensor, type, elements));
     return stored;
 }
 
@@ -27,7 +28,8 @@ const void* constant_data(TarnNet* net, uint32_t layer, size_t i, DataType type,
     const TarnTensor* const tensor = constant(net, layer, i);
     if (!tensor) return nullptr;
     const TensorView whole = planar_view(*tensor).dense();
-    return times(whole.step[dim_n], whole.shape.n) >= elements ? stored_data(net, *tensor, type, uint64_t(elements)) : nullptr;
+    if (times(whole.step[dim_n], whole.shape.n) < elements) return nullptr;
+    return stored_data(net, *tensor, type, uint64_t(elements));
 }
 
 int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w) {

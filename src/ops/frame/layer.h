@@ -53,8 +53,8 @@ int copy_four(TarnNet* net, uint32_t layer);
 int copy_five(TarnNet* net, uint32_t layer);
 inline int tarn_op_return_one(TarnNet*, uint32_t) { return 1; }
 
-// Kernel states begin with their tag. On the CPU the second word is where the layer's scratch lies, and the last one how
-// large it is; 0: nobody has planned it.
+// Kernel states begin with their tag. On the CPU the second word is where the layer's scratch lies, and the last one
+// how large it is; 0: nobody has planned it.
 #pragma pack(push, 1)
 template <int words> struct KernelState {
     Word tag;

@@ -39,5 +39,4 @@ void map_elements(const ViewOf<To>& out, const Function& function, const ViewOf<
 constexpr Demands map_demands(TarnStatus other_type = tarn_unsupported, DataType output = DataType::none) {
     return {.same_shape = true, .takes_depth = true, .output = output, .other_type = other_type};
 }
-
 }

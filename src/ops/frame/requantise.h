@@ -17,7 +17,8 @@ constexpr int64_t shifted(int64_t v, int shift) {
 }
 
 constexpr uint8_t requantise(int64_t scaled, int shift, int32_t zero_point) {
-    return uint8_t(std::clamp<int64_t>(shifted(scaled, shift), -int64_t{zero_point}, 255 - int64_t{zero_point}) + zero_point);
+    const int64_t zero = zero_point;
+    return uint8_t(std::clamp(shifted(scaled, shift), -zero, UINT8_MAX - zero) + zero);
 }
 
 static_assert(requantise(5, 1, 0) == 3 && requantise(-5, 1, 0) == 0 && requantise(-5, 1, 10) == 8);

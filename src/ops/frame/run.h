@@ -1,16 +1,17 @@
 // The frame of a run on the CPU: checks a layer's tensors, and calls the kernel's body with their element type.
 //
 //     int run(TarnNet* net, uint32_t, uint32_t layer) {
-//         return run_as<float, Half>(net, layer, {.same_shape = true}, [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+//         const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
 //             ...
 //             return tarn_ok;
-//         });
+//         };
+//         return run_as<float, Half>(net, layer, {.same_shape = true}, body);
 //     }
 #pragma once
 #include "ops/frame/layer.h"
 
 namespace ops {
-// What a kernel asks of its tensors, and what it can do without. Those that don't meet it get 101, unless told otherwise.
+// What a kernel asks of its tensors, and what it can do without. Others get 101, unless told otherwise.
 struct Demands {
     bool same_shape = false;                  // the first output has the first input's; else 2
     bool takes_depth = false;                 // a D above 1
@@ -38,7 +39,8 @@ template <class... Types, class Body> int run_as(TarnNet* net, uint32_t layer, c
 
 // For kernels that take nothing but planes of floats with dense rows.
 inline int check_floats(TarnNet* net, uint32_t layer) {
-    return input(net, layer).type == DataType::f32 ? check_tensors(net, layer, {.dense_rows = true}) : int{tarn_unsupported};
+    if (input(net, layer).type != DataType::f32) return tarn_unsupported;
+    return check_tensors(net, layer, {.dense_rows = true});
 }
 
 // For kernels that only move elements: one body, (const TensorView& in, const TensorView& out), serves all the types.

@@ -27,7 +27,7 @@ struct Target {
     Backend backend;
     bool requantises_everywhere;                  // also where it only moves data
     void (*begin)(TarnNet*);                      // makes the net's state
-    void (*adapt)(Finishing&);                    // after the layer's own hook: the constants, as this back end reads them
+    void (*adapt)(Finishing&);                    // after the layer's own hook: constants, as this back end reads them
     void (*choose)(const Finishing&);             // makes the layer's state
     void (*plan)(TarnNet*);                       // the memory of tensors and scratch, and the size of the workspace
     Backend kernels = backend;                    // whose records the model names: an accelerator's is the CPU's

@@ -46,7 +46,9 @@ inline void store_floats(const Vector<float>& v, Half* to) {
 }
 #else
 inline Vector<float> load_floats(const Half* from) { return vcvt_f32_f16(vreinterpret_f16_u16(vld1_u16(&from->bits))); }
-inline void store_floats(const Vector<float>& v, Half* to) { vst1_u16(&to->bits, vreinterpret_u16_f16(vcvt_f16_f32(v))); }
+inline void store_floats(const Vector<float>& v, Half* to) {
+    vst1_u16(&to->bits, vreinterpret_u16_f16(vcvt_f16_f32(v)));
+}
 #endif
 
 // The rest of a row, less than a vector: the other lanes are loaded as 0, and not stored.
@@ -70,7 +72,8 @@ template <int first, class V> inline V every_other(const V& a, const V& b) {
 
 // Two vectors' worth of samples: those at even places, and those at odd ones.
 template <class T> inline std::pair<Vector<T>, Vector<T>> load_pairs(const T* from) {
-#ifdef __AVX__      // which shuffles quickly only within the halves of a register, so the halves are sorted as they come
+#ifdef __AVX__
+    // Shuffles are quick only within the halves of a register, so the halves are sorted as they come.
     if constexpr (std::is_same_v<T, float>) {
         const __m256 a = _mm256_loadu2_m128(from + 8, from), b = _mm256_loadu2_m128(from + 12, from + 4);
         return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};

@@ -27,10 +27,9 @@ bool appends_constant(TarnNet* net, uint32_t layer) {
 
 namespace {
 int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
     const ConcatLayer& l = *at<ConcatLayer>(net, offset);
     const uint32_t inputs = input_count(net, offset);
-    if (!inputs || output_count(net, offset) != 1 || l.axis < 0 || l.axis > 4) return tarn_bad_argument;
+    if (l.axis < 0 || l.axis >= dimensions) return tarn_bad_argument;
     const TarnTensor& first = input(net, offset);
     const int slot = joined_axis(net, offset);
     int64_t joined = 0;
@@ -67,7 +66,8 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
 
         int place = 0;                // along the axis
         for (uint32_t i = 0; i < parts; ++i) {
-            const TensorView from = i < inputs ? view(input(net, offset, i)) : appended_constant(net, offset, out.shape.n);
+            const TensorView from =
+                i < inputs ? view(input(net, offset, i)) : appended_constant(net, offset, out.shape.n);
             if (!from.data || from.shape[axis] > out.shape[axis] - place) return tarn_bad_argument;
             const TensorView to = out.part(axis, place, from.shape[axis]);
             if (from.shape != to.shape) return tarn_bad_argument;
@@ -100,7 +100,7 @@ void finish(Finishing& f) {
 }
 }
 
-const TarnOpTypeDescriptor op_desc_concat = op_type<ConcatLayer, 0x1f>(9, shape);
+const TarnOpTypeDescriptor op_desc_concat = op_type<ConcatLayer, 0x1f>(9, with_tensors<one_or_more, {1}, shape>);
 const TarnKernelRecord cpu_kernel_concat = cpu_kernel<KernelState<9>, 0x70>(run);
 const Operator op_concat = {
     "Concat", &op_desc_concat, {&cpu_kernel_concat, &cpu_kernel_concat}, {&cl_kernel_concat},
@@ -109,11 +109,12 @@ const Operator op_concat = {
 Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
     std::vector<Constant> constants;
     if (!o.constant.empty()) {
-        require(o.constant.size() == o.constant_shape.elements(), bad_argument);
+        require(o.constant.size() == o.constant_shape.elements(), tarn_bad_argument);
         constants.push_back({Role::like_data, o.constant, o.constant_shape});
     }
     if (o.act == Act::prelu) constants.push_back(slopes_beside(b.record(inputs.at(0)).type, o.slopes));
-    return b.add<ConcatLayer>(op_concat, {.inputs = inputs, .constants = constants, .finish = finish}, [&](ConcatLayer& l) {
+    const LayerDescription layer = {.inputs = inputs, .constants = constants, .finish = finish};
+    return b.add<ConcatLayer>(op_concat, layer, [&](ConcatLayer& l) {
         l.axis = inputs.size() > 1 ? axis_number(b.shape(inputs[0]), axis) : axis;      // as joined_axis reads it
         l.activation = uint32_t(o.act);
         l.append_constant = !o.constant.empty();

@@ -2,6 +2,7 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"
@@ -20,15 +21,11 @@ struct DepthToSpaceLayer {
 #pragma pack(pop)
 static_assert(sizeof(DepthToSpaceLayer) == 76);
 
-int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
-    const DepthToSpaceLayer& l = *at<DepthToSpaceLayer>(net, offset);
-    if (input_count(net, offset) != 1 || output_count(net, offset) != 1 || l.mode > 1 || l.block < 1 || l.block > 0x7fff)
-        return tarn_bad_argument;
-    const int32_t (&in)[dimensions] = input(net, offset).dims;
+int shape(DepthToSpaceLayer& l, const Dims& in, TarnTensor& out) {
+    constexpr int64_t largest_block = INT16_MAX;          // its square is an int
     const int64_t b = l.block;
-    if (in[dim_c] % (b * b) != 0) return tarn_bad_argument;
-    return set_shape(output(net, offset), in[dim_n], in[dim_c] / (b * b), in[dim_h] * b, in[dim_w] * b);
+    if (l.mode > 1 || b < 1 || b > largest_block || in.c % (b * b)) return tarn_bad_argument;
+    return set_shape(out, in.n, in.c / (b * b), in.h * b, in.w * b);
 }
 
 int run(TarnNet* net, uint32_t, uint32_t offset) {
@@ -68,7 +65,7 @@ void on_opencl(ClLayer& l) {
 }
 }
 
-const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0x8d>(28, shape);
+const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0x8d>(28, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x1cb>(run);
 const ClRecord cl_kernel_depth_to_space = cl_record<ClState<204>, 277>(on_opencl);
 const VulkanKernel vk_kernel_depth_to_space = vulkan_kernel<on_vulkan, 0x39c, 56>();
@@ -78,7 +75,8 @@ const Operator op_depth_to_space = {
     {&vk_kernel_depth_to_space, &vk_kernel_depth_to_space_quant}};
 
 Tensor depth_to_space(NetBuilder& b, Tensor x, int block, DepthOrder order) {
-    return b.add<DepthToSpaceLayer>(op_depth_to_space, {.inputs = {x}, .passes_range = true}, [&](DepthToSpaceLayer& l) {
+    const LayerDescription layer = {.inputs = {x}, .passes_range = true};
+    return b.add<DepthToSpaceLayer>(op_depth_to_space, layer, [&](DepthToSpaceLayer& l) {
         l.block = uint32_t(block);
         l.order = uint32_t(order);
     });

@@ -13,7 +13,8 @@ struct ConcatOptions {
     Floats slopes = {};
 };
 // Bytes are brought into the output's range.
-Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis = dim_c, const ConcatOptions& options = {});
+Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis = dim_c,
+              const ConcatOptions& options = {});
 
 // A channel of the first input, one of the second, and so on. Bytes as in a concat. The CPU takes two inputs, and
 // doesn't activate.

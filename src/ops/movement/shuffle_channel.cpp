@@ -22,12 +22,14 @@ static_assert(sizeof(ShuffleChannelLayer) == 76 && offsetof(ShuffleChannelLayer,
 
 int run(TarnNet* net, uint32_t, uint32_t offset) {
     const int groups = at<ShuffleChannelLayer>(net, offset)->groups;
-    return move_as<float, Half, uint8_t>(net, offset, {.same_shape = true}, [&](const TensorView& in, const TensorView& out) {
+    const auto body = [&](const TensorView& in, const TensorView& out) {
         if (groups < 1 || in.shape.c % groups != 0) return tarn_bad_argument;
         const int of_group = in.shape.c / groups;
-        for (int g = 0; g < groups; ++g) copy(in.part(dim_c, g * of_group, of_group), out.part(dim_c, g, of_group, groups));
+        for (int g = 0; g < groups; ++g)
+            copy(in.part(dim_c, g * of_group, of_group), out.part(dim_c, g, of_group, groups));
         return tarn_ok;
-    });
+    };
+    return move_as<float, Half, uint8_t>(net, offset, {.same_shape = true}, body);
 }
 
 void on_vulkan(const VulkanLayer& layer, VulkanState& state) {

@@ -29,7 +29,7 @@ void across_slices(const ViewOf<In>& in, const ViewOf<Out>& out, Dimension axis,
         for (int x = 0; x < count; x += block_places)
             visit(Slices<In>{in.at(n, c, y, x, z), in.step[axis], in.shape[axis]},
                   Slices<Out>{out.at(n, c, y, x, z), out.step[axis], out.shape[axis]},
-                      std::min(block_places, count - x));
+                  std::min(block_places, count - x));
     }, in.part(axis, 0, 1), out.part(axis, 0, 1));
 }
 

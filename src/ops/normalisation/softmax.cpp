@@ -5,6 +5,7 @@
 #include "ops/frame/exponential.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/requantise.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/quantised.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/normalisation/slices.h"
@@ -25,8 +26,6 @@ struct SoftmaxLayer {
 static_assert(sizeof(SoftmaxLayer) == 592 && offsetof(SoftmaxLayer, exponentials) == 48);
 
 int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
-    if (input_count(net, offset) != 1 || output_count(net, offset) != 1) return tarn_bad_argument;
     SoftmaxLayer& l = *at<SoftmaxLayer>(net, offset);
     const int32_t (&in)[dimensions] = input(net, offset).dims;
     int32_t (&out)[dimensions] = output(net, offset).dims;
@@ -43,7 +42,7 @@ int shape(TarnNet* net, uint32_t offset) {
         std::copy_n(in, dimensions, out);
         return tarn_ok;
     }
-    if (l.axis < 0 || l.axis > 4) return tarn_bad_argument;
+    if (l.axis < 0 || l.axis >= dimensions) return tarn_bad_argument;
     l.outer = l.inner = 1;
     for (int i = 0; i < 4; ++i) (i < l.axis ? l.outer : l.inner) *= i == l.axis ? 1 : uint32_t(in[i]);
     std::copy_n(in, 4, out);
@@ -163,7 +162,7 @@ void on_opencl(ClLayer& l) {
 }
 }
 
-const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, shape);
+const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, with_tensors<{1}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<KernelState<11>, 0x86>(run);
 const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 129>(on_opencl);
 const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();

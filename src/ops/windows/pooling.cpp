@@ -3,6 +3,7 @@
 
 #include "common/check.h"
 #include "ops/frame/opencl/record.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
 #include "ops/windows/pool_finish.h"
@@ -13,8 +14,6 @@
 namespace ops {
 namespace {
 int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
-    if (input_count(net, offset) != 1 || output_count(net, offset) < 1) return tarn_bad_argument;
     PoolingLayer& l = *at<PoolingLayer>(net, offset);
     const TarnTensor& in = input(net, offset);
     if (l.global) l.window_h = in.dims[dim_h], l.window_w = in.dims[dim_w];
@@ -47,7 +46,7 @@ PoolPads tarn_pooling_effective_pads(TarnNet* net, uint32_t offset) {
             l.pad_left, l.pad_right, l.pad_top, l.pad_bottom};
 }
 
-const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, shape);
+const TarnOpTypeDescriptor op_desc_pooling = op_type<PoolingLayer, 4>(3, with_tensors<{1}, one_or_more, shape>);
 const Operator op_pooling = {
     "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling}, {&cl_kernel_pooling},
     {&vk_kernel_pooling, &vk_kernel_pooling_quant}};

@@ -9,6 +9,7 @@
 #include "ops/frame/map.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/quantised.h"
 #include "ops/operators.h"
 #include "ops/windows/resizable.h"
@@ -49,12 +50,9 @@ constexpr size_t entry_words = 3;
 static_assert(sizeof(Between<float>) == 4 * entry_words && sizeof(Between<uint8_t>) == 4 * entry_words);
 
 int shape(TarnNet* net, uint32_t offset) {
-    if (!offset) return tarn_ok;
     const ResizeLayer& l = *at<ResizeLayer>(net, offset);
-    const uint32_t inputs = input_count(net, offset);
-    if ((inputs != 1 && inputs != 2) || output_count(net, offset) != 1) return tarn_bad_argument;
     TarnTensor& out = output(net, offset);
-    if (inputs == 2) {                // the size of another tensor
+    if (input_count(net, offset) == 2) {      // the size of another tensor
         std::copy_n(input(net, offset, 1).dims, 4, out.dims);
         out.dims[dim_d] = l.out_d;
         return tarn_ok;
@@ -246,7 +244,7 @@ int vk_resize_bilinear_coord_table(TarnNet* net, uint32_t state, uint32_t layer)
     return tarn_ok;
 }
 
-const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, shape);
+const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, with_tensors<{1, 2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
 const ClRecord cl_kernel_resizeBilinear = cl_record<ClState<212>, 286>(on_opencl);
 const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan<VulkanResizeState>, 0x25f, 60>();

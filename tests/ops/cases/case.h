@@ -2,11 +2,12 @@
 //
 //     {"doubled", real_types, [](Net& n) {
 //          const Value x = n.input({2, 5, 3, 7});
-//          return n.made(eltwise(n.b, {x, x}, Combine::sum), [&](int i, int c, int y, int w) { return 2 * x(i, c, y, w); });
+//          return n.made(eltwise(n.b, {x, x}, Combine::sum),
+//                        [&](int i, int c, int y, int w) { return 2 * x(i, c, y, w); });
 //      }},
 //
-// It knows no back end: nets.cpp runs it on each one that has kernels for its operators. Rounding adds up along a chain,
-// so a case is one layer, or a few that only move.
+// It knows no back end: nets.cpp runs it on each one that has kernels for its operators. Rounding adds up along a
+// chain, so a case is one layer, or a few that only move.
 #pragma once
 #include <deque>
 #include <string>

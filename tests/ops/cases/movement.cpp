@@ -26,7 +26,8 @@ Case spread(std::string name, int block, DepthOrder order) {
         const Value x = n.input({2, 5 * block * block, 3, 5});
         return n.moved(depth_to_space(n.b, x, block, order), [&](int i, int c, int h, int w) {
             const int place = h % block * block + w % block;
-            return x(i, order == DepthOrder::blocks_first ? place * 5 + c : c * block * block + place, h / block, w / block);
+            const int channel = order == DepthOrder::blocks_first ? place * 5 + c : c * block * block + place;
+            return x(i, channel, h / block, w / block);
         });
     }};
 }
@@ -289,9 +290,11 @@ Cases movement_cases() {
         only_as_listed({"joined with a constant", real_types, [](Net& n) {
              const Value x = n.input({2, 2, 3, 3});
              const Floats added = n.numbers(18), slopes = n.numbers(4);
-             const ConcatOptions o = {.constant = added, .constant_shape = {1, 2, 3, 3}, .act = Act::prelu, .slopes = slopes};
+             const ConcatOptions o = {.constant = added, .constant_shape = {1, 2, 3, 3},
+                                      .act = Act::prelu, .slopes = slopes};
              return n.made(concat(n.b, {x}, dim_c, o), [&](int i, int c, int y, int w) {
-                 return activated(c < 2 ? x(i, c, y, w) : added[size_t(9 * (c - 2) + 3 * y + w)], Act::prelu, slopes[size_t(c)]);
+                 const auto joined = c < 2 ? x(i, c, y, w) : added[size_t(9 * (c - 2) + 3 * y + w)];
+                 return activated(joined, Act::prelu, slopes[size_t(c)]);
              });
          }}),
         only_as_listed({"three joined across two seams", real_types, [](Net& n) {
@@ -310,7 +313,8 @@ Cases movement_cases() {
          }},
         {"shuffled", real_and_bytes, [](Net& n) {
              const Value x = n.input({2, 12, 3, 5});
-             return n.moved(shuffle_channel(n.b, x, 4), [&](int i, int c, int h, int w) { return x(i, c % 4 * 3 + c / 4, h, w); });
+             return n.moved(shuffle_channel(n.b, x, 4),
+                            [&](int i, int c, int h, int w) { return x(i, c % 4 * 3 + c / 4, h, w); });
          }},
         spread("channels to blocks of 2", 2, DepthOrder::blocks_first),
         spread("channels to blocks of 3", 3, DepthOrder::channels_first),
