@@ -52,7 +52,8 @@ void align(TarnTensor& tensor) {
 
 class Running {
 public:
-    explicit Running(const LoneRun& run) : layer(run.op_type, shapes_of(run), 1, run.fields) {
+    explicit Running(const LoneRun& run)
+        : layer(run.op_type, shapes_of(run), 1, run.fields), shares_block(run.shares_block) {
         net->version[3] = run.build;
         size_t inputs = 0, constants = 0;
         for (const LoneTensor& given : run.tensors)
@@ -70,7 +71,7 @@ public:
     int run() {
         if (layer.shape() || cpu_device_table.choose_kernel(nullptr, net, layer.offset)) return -1;
         const std::deque<std::vector<std::byte>> inputs = memory;
-        const std::vector<std::byte>& result = give_memory(out);
+        const std::vector<std::byte>& result = shares_block ? share_memory(input(net, layer.offset)) : give_memory(out);
         const uint32_t state = at<TarnLayer>(net, layer.offset)->state;
         const int status = tarn_kernel_record(net, state)->run(net, state, layer.offset);
         EXPECT_TRUE(std::equal(inputs.begin(), inputs.end(), memory.begin())) << "an input has changed";
@@ -88,9 +89,16 @@ private:
         return all;
     }
 
-    const std::vector<std::byte>& give_memory(TarnTensor& tensor) {
-        tensor.host = memory.emplace_back(storage_bytes(tensor) + 2 * guard, filler).data() + guard;
+    const std::vector<std::byte>& give_memory(TarnTensor& tensor, uint64_t least = 0) {
+        tensor.host = memory.emplace_back(std::max(storage_bytes(tensor), least) + 2 * guard, filler).data() + guard;
         return memory.back();
+    }
+
+    // The input moves into the output's block.
+    const std::vector<std::byte>& share_memory(TarnTensor& in) {
+        const std::vector<std::byte>& block = give_memory(out, storage_bytes(in));
+        in.host = std::memcpy(out.host, in.host, storage_bytes(in));
+        return block;
     }
 
     void add_input(TarnTensor& tensor, const LoneTensor& given) {
@@ -111,6 +119,7 @@ private:
     }
 
     LoneLayer layer;
+    const bool shares_block;
     TarnNet* const net = layer.net;
     TarnTensor& out = output(net, layer.offset);
     std::vector<std::byte> weights = std::vector<std::byte>(sizeof(TarnWeights));

@@ -26,7 +26,12 @@ struct LoneRun {
     std::string fields;
     LoneTensor output;
     uint32_t build = 523;                 // of the engine that wrote the model
+    bool shares_block = false;            // the output lies where the first input does
 };
+inline LoneRun in_place(LoneRun run) {
+    run.shares_block = true;
+    return run;
+}
 
 void expect_results(const std::vector<LoneRun>& runs);                    // to the bit
 void expect_refusals(int status, const std::vector<LoneRun>& runs);       // by the kernel, not by the shape rule

@@ -4,6 +4,7 @@
 #include "common/check.h"
 #include "ops/frame/opencl/target.h"
 #include "ops/frame/run.h"
+#include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange.h"
@@ -79,11 +80,23 @@ int shape(ReshapeLayer& l, const Dims& in, TarnTensor& out) {
 // Counted as N, C, D, H, W, this view's elements come as N, D, H, W, C.
 TensorView channels_last(const TensorView& view) { return view.permuted({dim_n, dim_d, dim_w, dim_c, dim_h}); }
 
+// A stored plan may give both tensors one block. The elements then wait on the heap.
+int copy_in_place(TarnNet* net, const TensorView& from, const TensorView& to) {
+    const Scratch block(net, 0, 0, from.shape.elements() * element_size(from.type));
+    if (!block.data) return tarn_no_room;
+    const TensorView waiting = TensorView{block.data, from.type, from.shape}.dense();
+    copy(from, waiting);
+    return copy_in_order(waiting, to);
+}
+
 int run(TarnNet* net, uint32_t, uint32_t layer) {
+    const bool last = at<ReshapeLayer>(net, layer)->order == TarnLayout::nhwc;
     const auto body = [&](const TensorView& in, const TensorView& out) -> int {
-        if (in.data == out.data) return in.type == DataType::f16 ? tarn_unsupported : tarn_bad_argument;
-        if (at<ReshapeLayer>(net, layer)->order != TarnLayout::nhwc) return copy_in_order(in, out);
-        return copy_in_order(channels_last(in), channels_last(out));
+        const TensorView from = last ? channels_last(in) : in, to = last ? channels_last(out) : out;
+        if (in.data != out.data) return copy_in_order(from, to);
+        if (in.type == DataType::f16) return tarn_unsupported;
+        const bool regroups_floats = in.type == DataType::f32 && in.shape.n != out.shape.n;
+        return last || regroups_floats ? copy_in_place(net, from, to) : tarn_bad_argument;
     };
     return move_as<float, Half, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
