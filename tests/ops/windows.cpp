@@ -23,6 +23,7 @@ TEST(Windows, HoldToTheBit) {
          {"", u8, {125, 125, 125, 125}}},
         {"3 x 3 counts all nine", pooling, {{"1x1x2x2", u8, {90}}}, "32: 1 40: 9 48: 3 3 1 1 1 1 1 1 84: 1",
          {"", u8, {45, 45, 45, 45}}},
+        {"a pad that cuts the count", pooling, {{"1x1x2x2", u8, {200}}}, "48: 2 2 2 2 76: -1 84: 1", {"", u8, {255}}},
         {"a half in 4 x 4", pooling, {{"1x1x4x4", u8, {7, 8}}}, "48: 4 4 4 4 84: 1", {"", u8, {8}}},
         {"a half in a plane", pooling, {{"1x1x4x4", u8, {0, 1}}}, "48: 4 4 84: 1", {"", u8, {1}}},
         {"a clipped window", pooling, {{"1x1x1x3", u8, {1, 2, 9}}}, "40: 4 48: 1 2 1 1 0 1 84: 1", {"", u8, {3, 2, 6}}},

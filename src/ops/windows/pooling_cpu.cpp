@@ -71,9 +71,12 @@ void pool_row(const Pooling& p, int y, const T* __restrict in, ptrdiff_t in_row,
         const int counted = counts_all ? height * width : rows.counted * columns.counted;
         const Sum sum = fold(x, Sum{0}, [](Sum part, T v) { return part + v; });
         const float divisor = float(std::max(counted, 1));
-        if constexpr (is_byte<T>)
-            out[x] = uint8_t(int(float(sum + pad * (counted - rows.samples() * columns.samples())) / divisor + 0.5f));
-        else out[x] = sum / divisor;
+        if constexpr (is_byte<T>) {
+            const int with_pads = sum + pad * (counted - rows.samples() * columns.samples());
+            out[x] = uint8_t(std::min(int(float(with_pads) / divisor + 0.5f), UINT8_MAX));
+        } else {
+            out[x] = sum / divisor;
+        }
     }
 }
 
