@@ -49,6 +49,25 @@ TEST(Detection, FindsTwoPlantedObjectsOnce) {
     EXPECT_EQ(std::count(rows.begin() + 2 * 7, rows.end(), 0), 3 * 7);
 }
 
+// Two classes beside the background, and two priors that overlap by a half.
+TEST(Detection, ChoosesAmongOverlappingBoxes) {
+    const auto found = [](const char* what, std::vector<double> confidences, std::string fields,
+                          std::vector<double> rows) {
+        const LoneTensor priors = {"1x2x8x1", f32, {0, 0, 1, 1, 0, 0, 1, 0.5}};
+        return LoneRun{what, op::detection_output, {{"1x8x1x1", f32}, {"1x6x1x1", f32, confidences}, priors},
+                       "32: 3 52: 2 68: 2 0.25 " + fields, {"", f32, rows}};
+    };
+    const std::vector<double> of_one_class = {1, 0.5, 0, 1, 0.75, 0};
+    const std::vector<double> the_better = {0, 1, 0.75, 0, 0, 1, 0.5, 0, 0, 0, 0, 0, 0, 0};
+    expect_results({
+        found("the better hides the other", of_one_class, "", the_better),
+        found("not at the threshold", of_one_class, "48: 0.5", {0, 1, 0.75, 0, 0, 1, 0.5, 0, 1, 0.5, 0, 0, 1, 1}),
+        found("one candidate", of_one_class, "48: 0.5 1", the_better),
+        found("a confidence at its threshold", of_one_class, "48: 0.5 72: 0.5", the_better),
+        found("equals by class, then by prior", {0.5}, "48: 0.5", {0, 1, 0.5, 0, 0, 1, 1, 0, 1, 0.5, 0, 0, 1, 0.5}),
+    });
+}
+
 TEST(Detection, FewerBoxesThanPromisedLeaveZeros) {
     expect_results({{"one of two", op::prior_box, {{"1x1x1x1", u8}, {"1x1x8x4", u8}}, "48: 0.5 64: 1 2.0 188: 1 444: 2",
                      {"", f16, {0.25, 0.375, 0.75, 0.625, 0, 0, 0, 0, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5}}}});
@@ -72,6 +91,7 @@ TEST(Detection, RefusesWhatDoesNotFit) {
     });
     expect_refusals(tarn_unsupported, {
         {"boxes as words", op::prior_box, {map, map}, "444: 1", {"", i32}},
+        in_place({"boxes in the map's block", op::prior_box, {map, map}, "444: 1", to_floats}),
         {"two items", op::detection_output, {{"2x8x1x1", f32}, {"2x6x1x1", f32}, priors}, sound, to_floats},
     });
 }

@@ -138,8 +138,9 @@ void expect_results(const std::vector<LoneRun>& runs) {
         int place = 0;
         each_element(running.result(), run.output.values, [&]<class T>(T element, double wanted) {
             const double got = double(std::conditional_t<std::is_same_v<T, Half>, float, T>(element));
-            EXPECT_TRUE(wanted == unwritten || (got == wanted && std::signbit(got) == std::signbit(wanted)))
-                << "element " << place << " is " << got << ", not " << wanted;
+            const bool same =
+                std::isnan(wanted) ? std::isnan(got) : got == wanted && std::signbit(got) == std::signbit(wanted);
+            EXPECT_TRUE(wanted == unwritten || same) << "element " << place << " is " << got << ", not " << wanted;
             ++place;
         });
     }

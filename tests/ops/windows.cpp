@@ -37,6 +37,8 @@ TEST(Windows, HoldToTheBit) {
          {"@18", u8, {30}}},
         {"a volume's window of pads", pooling3d, {{"1x1x1x1x1@18", f32, {3}}}, "32: 1 48: 1 1 1 1 1 1 1",
          {"@18", f32, {lowest, 3}}},
+        {"NaN in a volume's window", pooling3d, {{"1x1x1x4x1@18", f32, {1, NAN, 2, 3}}}, "48: 1 1 2 1 1 1",
+         {"@18", f32, {NAN, NAN, 3}}},
         {"weights in 1024ths", bilinear, {{"1x1x1x2", u8, {0, 255}}}, "40: 1 3", {"", u8, {0, 170, 255}}},
         {"both ways", bilinear, {{"1x1x2x2", u8, {0, 1, 2, 200}}}, "32: 1 0 3 3",
          {"", u8, {0, 1, 1, 1, 51, 101, 2, 101, 200}}},
@@ -86,6 +88,14 @@ TEST(Windows, UnpoolingPutsEachMaximumWhereItWas) {
         EXPECT_EQ(back[i], x[i] == std::max({x[corner], x[corner + 1], x[corner + 10], x[corner + 11]}) ? x[i] : 0)
             << i;
     }
+}
+
+TEST(Windows, OnlyMaximaHavePlaces) {
+    NetBuilder b;
+    b.output(pool_with_index(b, b.input({1, 1, 2, 2}), {.kind = PoolKind::average, .window = 2})[1]);
+    OpenNet opened(b.finish(Backend::cpu));
+    opened.run({{1, 2, 3, 4}});
+    EXPECT_EQ(opened.status, tarn_unsupported);
 }
 
 TEST(Windows, BilinearResizeReadsAStoredTable) {

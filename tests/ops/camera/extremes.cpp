@@ -1,6 +1,7 @@
 // The camera operators with numbers and sizes that make little sense. The sanitizers are the other judge.
 #include <random>
 
+#include "../lone_run.h"
 #include "outcome.h"
 #include "plain_camera.h"
 
@@ -97,6 +98,16 @@ TEST(Camera, TheSmallestImagesGiveAPictureOrAStatus) {
                 EXPECT_TRUE(status || made.values.data == truth.packed()[0].values.data);
             }
         }
+}
+
+TEST(Camera, AnOddLastRowAndColumnMayHaveChromaOfTheirOwn) {
+    constexpr uint32_t i420_to_rgb = 76;
+    constexpr TarnDataType u8 = TarnDataType::u8;
+    std::vector<double> red_corner(3 * 9);
+    red_corner[8] = 178;
+    expect_results({{"3 x 3", i420_to_rgb,
+                     {{"1x1x3x3@39", u8}, {"1x1x2x2@40", u8, {128}}, {"1x1x2x2@41", u8, {128, 128, 128, 255}}}, "",
+                     {"", u8, red_corner}}});
 }
 
 TEST(Camera, ANetTakesEverySmallerFrame) {
