@@ -3,7 +3,7 @@
 //     const TarnKernelRecord cpu_kernel_I420_to_rgb = camera_kernel<0x2ad, 36, Route{i420, same_size, colours}>;
 #pragma once
 #include "ops/camera/sink.h"
-#include "ops/frame/layer.h"
+#include "ops/frame/kernel_record.h"
 
 namespace ops {
 enum class Geometry {

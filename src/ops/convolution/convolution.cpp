@@ -4,6 +4,7 @@
 #include "ops/convolution/conv_finish.h"
 #include "ops/convolution/cpu_layer.h"
 #include "ops/frame/opencl/record.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"

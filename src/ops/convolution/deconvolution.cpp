@@ -9,6 +9,7 @@
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
 #include "ops/frame/scratch.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/frame/window.h"
 #include "ops/operators.h"

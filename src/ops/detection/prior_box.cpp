@@ -7,6 +7,7 @@
 
 #include "common/check.h"
 #include "ops/detection/detection.h"
+#include "ops/frame/kernel_record.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"

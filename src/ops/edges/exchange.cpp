@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "ops/frame/shape_rules.h"
+
 namespace ops {
 int exchange_shape(TarnNet* net, uint32_t offset, int margins) {
     if (!offset) return tarn_ok;

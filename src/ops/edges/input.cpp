@@ -2,6 +2,7 @@
 // bytes become 0.0 … 255.0. A buffer that is laid out like the tensor is read where it is, until the run ends.
 #include "ops/edges/edge.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/kernel_record.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"

@@ -4,6 +4,8 @@
 
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/kernel_record.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

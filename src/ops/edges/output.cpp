@@ -6,6 +6,7 @@
 #include "ops/edges/edge.h"
 #include "ops/edges/exchange.h"
 #include "ops/frame/copy.h"
+#include "ops/frame/kernel_record.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"

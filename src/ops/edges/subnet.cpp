@@ -11,6 +11,8 @@
 #include "engine/backend.h"
 #include "ops/edges/edges.h"
 #include "ops/edges/subnet_blob.h"
+#include "ops/frame/kernel_record.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 
 namespace ops {

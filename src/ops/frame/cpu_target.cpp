@@ -2,6 +2,7 @@
 #include "common/check.h"
 #include "engine/arena.h"
 #include "engine/backend.h"
+#include "engine/cpu_plan.h"
 #include "engine/runner.h"
 #include "ops/frame/target.h"
 #include "ops/operators.h"

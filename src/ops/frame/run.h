@@ -8,7 +8,7 @@
 //         return run_as<float, Half>(net, layer, {.same_shape = true}, body);
 //     }
 #pragma once
-#include "ops/frame/layer.h"
+#include "ops/frame/kernel_record.h"
 
 namespace ops {
 // What a kernel asks of its tensors, and what it can do without. Others get 101, unless told otherwise.

@@ -2,7 +2,32 @@
 
 #include <algorithm>
 
+#include "ops/operators.h"
+
 namespace ops {
+int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w) {
+    const int64_t dims[] = {n, c, h, w};
+    if (std::any_of(dims, dims + 4, [](int64_t dim) { return dim < 1 || dim > INT32_MAX; })) return tarn_bad_argument;
+    std::copy_n(dims, 4, tensor.dims);
+    return tarn_ok;
+}
+
+namespace {
+int copy_dims(TarnNet* net, uint32_t layer, int count) {
+    if (!layer) return tarn_ok;
+    if (input_count(net, layer) != 1 || output_count(net, layer) != 1) return tarn_bad_argument;
+    std::copy_n(input(net, layer).dims, count, output(net, layer).dims);
+    return tarn_ok;
+}
+}
+int copy_four(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 4); }
+int copy_five(TarnNet* net, uint32_t layer) { return copy_dims(net, layer, 5); }
+
+const TarnOpTypeDescriptor op_desc_generic = {
+    {RecordKind::op_type, 1, sizeof(TarnLayer),
+     [](TarnNet* net, void* layer) { tarn_layer_init(net, static_cast<TarnLayer*>(layer)); }, tarn_layer_release},
+    0, tarn_op_return_zero, tarn_op_return_zero};
+
 Dims dims_of(const TarnTensor& t) {
     return {t.dims[dim_n], t.dims[dim_c], t.dims[dim_h], t.dims[dim_w], std::max<int64_t>(t.dims[dim_d], 1)};
 }

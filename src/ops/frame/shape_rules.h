@@ -1,4 +1,4 @@
-// What shape rules are made of. A model's numbers may be anything, so rules reckon in 64 bits.
+// What the descriptors of op types are made of. A model's numbers may be anything, so rules reckon in 64 bits.
 //
 //     int shape(UpsampleLayer& l, const Dims& in, TarnTensor& out) {
 //         return set_shape(out, in.n, in.c, in.h * l.factor, in.w * l.factor);
@@ -6,10 +6,31 @@
 //     const TarnOpTypeDescriptor op_desc_upsample = op_type<UpsampleLayer, 0x37>(19, one_to_one<shape>);
 #pragma once
 #include <initializer_list>
+#include <new>
 
 #include "ops/frame/layer.h"
 
 namespace ops {
+// Parameters are a whole layer, packed as in a model.
+template <class Parameters, uint32_t id> void init_layer(TarnNet* net, void* record) {
+    Parameters* const layer = new (record) Parameters;                // with the defaults that it declares
+    tarn_layer_init(net, &layer->head);
+    layer->head.type = named_by_id | id;
+}
+template <class Parameters, uint32_t id>
+constexpr TarnOpTypeDescriptor op_type(uint32_t number, int (*shape)(TarnNet*, uint32_t),
+                                       int (*check)(TarnNet*, uint32_t) = tarn_op_return_zero) {
+    return {{RecordKind::op_type, id, sizeof(Parameters), init_layer<Parameters, id>, tarn_layer_release},
+            number, check, shape};
+}
+
+// Refuses dimensions below 1, and those that don't fit. The fifth stays as it is.
+int set_shape(TarnTensor& tensor, int64_t n, int64_t c, int64_t h, int64_t w);
+// One input, one output of the same shape. The first leaves the fifth dimension as it is.
+int copy_four(TarnNet* net, uint32_t layer);
+int copy_five(TarnNet* net, uint32_t layer);
+inline int tarn_op_return_one(TarnNet*, uint32_t) { return 1; }
+
 struct Dims {
     int64_t n, c, h, w, d;
 

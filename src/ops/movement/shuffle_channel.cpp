@@ -2,6 +2,7 @@
 #include "ops/frame/copy.h"
 #include "ops/frame/opencl/record.h"
 #include "ops/frame/run.h"
+#include "ops/frame/shape_rules.h"
 #include "ops/movement/movement.h"
 #include "ops/movement/rearrange_vulkan.h"
 #include "ops/operators.h"

@@ -22,6 +22,7 @@
 #include "engine/opencl/net_state.h"
 #include "engine/opencl/opencl.h"
 #include "ops/frame/act.h"
+#include "ops/frame/kernel_record.h"
 #include "ops/frame/target.h"
 
 namespace ops {

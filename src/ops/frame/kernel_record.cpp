@@ -1,0 +1,29 @@
+#include "ops/frame/kernel_record.h"
+
+namespace ops {
+int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; }
+
+int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) {
+    if (!size) return tarn_ok;
+    const TarnCpuNetState& plan = *at<TarnCpuNetState>(net, net->net_state);
+    if (offset < 8 || offset - 8 + uint64_t{size} > plan.size) return tarn_mismatch;
+    const uint64_t begin = net->workspace + plan.offset + offset;
+    for (TarnIndexList* list : {&at<TarnLayer>(net, layer)->inputs, &at<TarnLayer>(net, layer)->outputs})
+        for (const uint32_t each : entries(net, *list)) {
+            const TarnTensor& tensor = tensor_at(net, each);
+            const uint64_t start = reinterpret_cast<uint64_t>(tensor.host);
+            if (start < begin + size && begin < start + tensor.planned_size) return tarn_mismatch;
+        }
+    return tarn_ok;
+}
+
+bool outgrows_plan(const TarnTensor& tensor) {
+    return tensor.planned_size && storage_bytes(tensor) > tensor.planned_size;
+}
+
+int fits_plan(TarnNet* net, uint32_t layer) {
+    for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs))
+        if (outgrows_plan(tensor_at(net, offset))) return tarn_no_room;
+    return tarn_ok;
+}
+}
