@@ -34,7 +34,7 @@ int shape(TarnNet* net, uint32_t offset) {
     return tarn_bad_argument;
 }
 
-using State = KernelState<10>;
+using TarnMatmulState = KernelState<10>;
 
 // The rows and columns of each view are those of its matrices. Operands have no data where a constant is missing.
 struct Matrices {
@@ -87,7 +87,7 @@ void multiply_planes(const Matrices& m, float* memory) {
         }
 }
 
-int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
+int cpu_matmul_run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const MatMulLayer& l = *at<MatMulLayer>(net, offset);
     return run_as<float, Half>(net, offset, {}, [&]<class>(const TensorView&, const TensorView& out) -> int {
         if (input(net, offset).layout != TarnLayout::nchw) return tarn_bad_argument;
@@ -95,7 +95,7 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
         const Matrices m = matrices_of(net, offset);
         if (!m.a.data || !m.b.data) return tarn_bad_argument;
         if (!m.fit()) return tarn_unsupported;
-        const State& state = *at<State>(net, state_offset);
+        const TarnMatmulState& state = *at<TarnMatmulState>(net, state_offset);
         const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
         if (!memory.data) return tarn_no_room;
         multiply_planes(m, reinterpret_cast<float*>(memory.data));
@@ -156,7 +156,7 @@ void describe_for_opencl(Finishing& f) {
 }
 
 const TarnOpTypeDescriptor op_desc_matmul = op_type<MatMulLayer, 0x2da>(102, with_tensors<{1, 2}, {1}, shape>);
-const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<State, 0x338>(run, scratch);
+const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<TarnMatmulState, 0x338>(cpu_matmul_run, scratch);
 const ClRecord cl_kernel_matmul = cl_record<ClMatMulState, 734>(on_opencl, describe_for_opencl);
 const Operator op_matmul = {
     "MatMul", &op_desc_matmul, {&cpu_kernel_matmul}, {&cl_kernel_matmul}, {&vk_kernel_matmul, &vk_kernel_matmul}};
