@@ -220,7 +220,8 @@ const Operator op_scale = {
 Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes, Operator::Kernel kernel) {
     const Shape whole = b.shape(x);
     const auto constant = [&](Role role, Floats data) {
-        return factor.size() == size_t(whole.c) ? by_channel(role, data) : Constant{role, data, whole, TarnLayout::nchw};
+        if (factor.size() == size_t(whole.c)) return by_channel(role, data);
+        return Constant{role, data, whole, TarnLayout::nchw};
     };
     require(bias.empty() || bias.size() == factor.size(), tarn_bad_argument);
     std::vector<Constant> constants = {constant(Role::weights, factor)};

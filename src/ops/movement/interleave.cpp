@@ -8,25 +8,16 @@
 #include "ops/frame/requantise.h"
 #include "ops/frame/run.h"
 #include "ops/frame/shape_rules.h"
+#include "ops/movement/concat_layer.h"
 #include "ops/movement/movement.h"
 #include "ops/operators.h"
 
 namespace ops {
 namespace {
-#pragma pack(push, 1)
-struct InterleaveLayer {
-    TarnLayer head;
-    uint32_t axis = dim_c;
-    int32_t multipliers[10] = {};             // of 8-bit inputs, and
-    int32_t shift = 22;                       // the shift after them
-    uint32_t activation = 0;                  // Act
-    uint32_t reserved[8] = {};
-};
-#pragma pack(pop)
-static_assert(sizeof(InterleaveLayer) == 116 && offsetof(InterleaveLayer, shift) == 76);
+using InterleaveLayer = ConcatLayer;          // but it appends no constant
 
 int shape(TarnNet* net, uint32_t offset) {
-    const uint32_t axis = at<InterleaveLayer>(net, offset)->axis;
+    const uint32_t axis = uint32_t(at<InterleaveLayer>(net, offset)->axis);
     if (axis >= dimensions) return tarn_bad_argument;
     Dims joined = dims_of(input(net, offset));
     for (uint32_t i = 1; i < input_count(net, offset); ++i) joined[axis] += dims_of(input(net, offset, i))[axis];
