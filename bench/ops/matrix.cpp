@@ -33,8 +33,11 @@ void weighted_sums(const char* name, DataType type, int items) {
     const Tensor x = b.input({items, side}, format);
     const LastLayer layer(b, {x}, b.fix(inner_product(b, x, {}, weights), format));
     if (items > 1) return against_product(name, layer, double{side} * side * items);
-    compare(name, layer, "copying the weights",
-            [&] { std::memcpy(copied.data(), weights.data(), weights.size() * element_size(type)); }, 100);
+    const auto copy = [&] {
+        std::memcpy(copied.data(), weights.data(), weights.size() * element_size(type));
+        asm volatile("" : : "r"(copied.data()) : "memory");       // or clang leaves it out
+    };
+    compare(name, layer, "copying the weights", copy, 100);
 }
 }
 

@@ -73,7 +73,9 @@ public:
 
 // Floats and halves. Partial results stay floats.
 template <class T, class With> void combine(const Operands<T>& operands, With with) {
+    const bool two_whole = operands.count == 2 && !operands.all[0].single && !operands.all[1].single;
     operands.each_run([&](const T* const* from, T* to, int count) {
+        if (two_whole) return map_run(to, count, with, from[0], from[1]);      // the usual case, without a question
         Lanes singles[most_operands];
         for (size_t k = 0; k < operands.count; ++k)
             if (operands.all[k].single) singles[k] = splat(float(*from[k]));

@@ -102,9 +102,13 @@ void multiply_reals(const Form& form, const T* weights, const T* own_bias, const
 
 // Saturates, where 32 bits can't hold it.
 int32_t dot(const uint8_t* x, int16_t x_zero, const uint8_t* w, int16_t w_zero, int depth, int64_t sum) {
+    asm("" : "+r"(x_zero), "+r"(w_zero));         // or clang, which knows them for bytes, multiplies in 32 bits
     constexpr int most_at_once = INT32_MAX / (UINT8_MAX * UINT8_MAX);
     for (ptrdiff_t first = 0; first < depth; first += most_at_once) {
         int32_t part = 0;
+#ifdef __clang__
+#pragma clang loop vectorize_width(16)
+#endif
         for (ptrdiff_t k = first, end = std::min<ptrdiff_t>(depth, first + most_at_once); k < end; ++k)
             part += int16_t(x[k] - x_zero) * int16_t(w[k] - w_zero);
         sum += part;

@@ -64,18 +64,19 @@ void pool_row(const Pooling& p, int y, const T* __restrict in, ptrdiff_t in_row,
     constexpr bool counts_all = height == 3 && stride == 1;   // pads count like any other cell here
     using Sum = std::conditional_t<is_byte<T>, int, float>;
     const PoolSpan rows = p.axes.down.span(y);
-    const PoolAxis across = p.axes.across;
+    PoolAxis across = p.axes.across;
+    across.window = width, across.stride = stride;            // as they are, but now the compiler knows
     const int pad = p.pad_byte;
-    for (int x = 0; x < count; ++x) {
+    for (int x = 0; x < count; ++x, in += stride, ++out) {    // as an index, x would get lanes of 64 bits from clang
         const PoolSpan columns = across.span(x);
         const int counted = counts_all ? height * width : rows.counted * columns.counted;
-        const Sum sum = fold(x, Sum{0}, [](Sum part, T v) { return part + v; });
+        const Sum sum = fold(0, Sum{0}, [](Sum part, T v) { return part + v; });
         const float divisor = float(std::max(counted, 1));
         if constexpr (is_byte<T>) {
             const int with_pads = sum + pad * (counted - rows.samples() * columns.samples());
-            out[x] = uint8_t(std::min(int(float(with_pads) / divisor + 0.5f), UINT8_MAX));
+            *out = uint8_t(std::min(int(float(with_pads) / divisor + 0.5f), UINT8_MAX));
         } else {
-            out[x] = sum / divisor;
+            *out = sum / divisor;
         }
     }
 }
