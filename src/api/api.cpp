@@ -84,7 +84,10 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
 
     image.i32Height = picture_height(image.i32Width, image.i32Height);
     Buffer<uint16_t> copy;
-    KVIMOFFSCREEN output = packed(image, copy, context.hard_copy);
+    const bool onto_a_frame = std::ranges::any_of(frames, [&](const _tag_RAWImage& frame) {
+        return static_cast<const void*>(frame.data) == image.pu8Plane[0];
+    });
+    KVIMOFFSCREEN output = packed(image, copy, context.hard_copy || onto_a_frame);
     const int status =
         guarded([&] { return Tenebra_Run(context.mem_mgr, context.pipeline, frames, &setup, &output, cancel); });
     spread(copy, image, image.i32Height);

@@ -156,6 +156,23 @@ TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {
     EXPECT_EQ(host::blocks_held(), held);
 }
 
+TEST(Process, TheResultMayGoIntoOneOfTheFrames) {
+    SWEEP();
+    Camera camera(burst().options.size);
+    const Shot expected = camera.take(burst());
+    for (const size_t target : {size_t{0}, burst().frames.size() - 1}) {
+        NightBurst own = burst();
+        for (cv::Mat1w& frame : own.frames) frame = frame.clone();
+        VrlInputImages images = own.images();
+        for (images.frame_index = 0; images.frame_index < images.frame_count; ++images.frame_index)
+            ASSERT_EQ(NOR_VRL_AddOneInputInfo(camera.handle, &own.info[size_t(images.frame_index)], &images), ok);
+        images.images[0] = images.images[target];
+        __tag_rect crop;
+        ASSERT_EQ(NOR_VRL_Process(camera.handle, nullptr, &images, nullptr, 0, &crop, nullptr, nullptr), ok);
+        EXPECT_TRUE(same_pixels(own.frames[target], expected.picture)) << target;
+    }
+}
+
 TEST(Process, PaddedRowsAndHardCopiesGiveTheSamePicture) {
     const Shot expected = Camera(burst().options.size).take(burst());
     for (const char* const hard_copy : {"0", "1"}) {
