@@ -47,9 +47,11 @@ size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t, unsigned seed
     const size_t words = (random() % 16 ? records : size) / sizeof(uint32_t);
     if (!words) return size;
     const auto read = [&](size_t i) { return record_at_start<uint32_t>(std::as_bytes(std::span(data + 4 * i, 4))); };
-    const size_t place = random() % words;
-    const uint32_t word = changed(read(place), read(random() % words), random);
-    std::memcpy(data + 4 * place, &word, sizeof word);
+    do {                                      // most words are of no consequence alone
+        const size_t place = random() % words;
+        const uint32_t word = changed(read(place), read(random() % words), random);
+        std::memcpy(data + 4 * place, &word, sizeof word);
+    } while (random() % 4);
     return size;
 }
 }
