@@ -216,6 +216,12 @@ TEST(Model, DamagedRecordsLeadNowhere) {
              const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
              at<Word>(&n, inner_layer(n, 0).state)[1] = blocks[only_tensor(n, inner_layer(n, 0).inputs).slot - 1];
          }},
+        {"a copy planned across its source, which only the sanitizer minds", tarn_ok,
+         [](TarnNet& n) {
+             const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
+             TarnLayer& joining = inner_layer(n, 4);
+             blocks[only_tensor(n, joining.inputs).slot - 1] = blocks[only_tensor(n, joining.outputs).slot - 1] + 16;
+         }},
         {"a result of another type", tarn_unsupported,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).type = TarnDataType::u8; }},
     };

@@ -39,7 +39,7 @@ Loops loops_of(const TensorView& from, const TensorView& to) {
 template <size_t size> void move_each(const std::byte* from, std::byte* to, Loop along, Loop across) {
     if (along.count < across.count) std::swap(along, across);
     for (ptrdiff_t j = 0; j < across.count; ++j, from += across.from, to += across.to)
-        for (ptrdiff_t i = 0; i < along.count; ++i) std::memcpy(to + i * along.to, from + i * along.from, size);
+        for (ptrdiff_t i = 0; i < along.count; ++i) std::memmove(to + i * along.to, from + i * along.from, size);
 }
 
 // Rows of the source become columns of the target, four by four words in registers.
@@ -79,7 +79,7 @@ struct Sheet {
         if (along.from == from_size && along.to == to_size) {
             for (ptrdiff_t j = 0; j < across.count; ++j, from += across.from, to += across.to)
                 if (conversion) conversion(context, from, to, along.count);
-                else std::memcpy(to, from, size_t(along.count * to_size));
+                else std::memmove(to, from, size_t(along.count * to_size));       // a damaged plan may overlap them
             return;
         }
         const ptrdiff_t width = std::min(along.count, area / std::min(across.count, side));
