@@ -228,6 +228,24 @@ TEST(Model, DamagedRecordsLeadNowhere) {
     expect_statuses(net, of_the_plan);
 }
 
+// Its results are wrong, but the sanitizers find nothing.
+TEST(Model, ASoftmaxOfBytesMayOverwriteItsOwnInput) {
+    NetBuilder b(DataType::u8);
+    const Format range = {.range = Range{0, 1}};
+    b.output(b.fix(softmax(b, b.fix(relu(b, b.input({1, 3, 1, 16}, range)), range)), range));
+    Blobs model = b.finish(Backend::cpu);
+    TarnNet& n = *reinterpret_cast<TarnNet*>(model.graph.data());
+    const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
+    TarnLayer& layer = inner_layer(n, 1);
+    blocks[only_tensor(n, layer.inputs).slot - 1] = 8;
+    blocks[only_tensor(n, layer.outputs).slot - 1] = 8 + 16;      // one channel further
+    OpenNet opened(model);
+    std::vector<uint8_t> dark(3 * 16, 1), result(3 * 16);
+    Tarn_Net_SetInputData(opened.net, 0, dark.data());
+    Tarn_Net_SetOutputData(opened.net, 0, result.data());
+    EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), tarn_ok);
+}
+
 TEST(Model, AFailedCreationHoldsNothing) {
     const TestNet net;
     std::vector<std::byte> block = net.model.graph;

@@ -90,7 +90,8 @@ void soften_bytes(const SoftmaxLayer& l, Quantisation out, Slices<uint8_t> x, Sl
     uint8_t largest[block_places];
     int64_t totals[block_places];     // first the sums, then what one of their units is worth in the output
     largest_of(x, places, largest);
-    const auto raised = [&](int s, int i) -> int64_t { return l.exponentials[largest[i] - x[s][i]]; };
+    // The index stays a byte even where a damaged plan lets the output overwrite x.
+    const auto raised = [&](int s, int i) -> int64_t { return l.exponentials[uint8_t(largest[i] - x[s][i])]; };
     std::fill_n(totals, places, 0);
     for (int s = 0; s < x.count; ++s)
         for (int i = 0; i < places; ++i) totals[i] += raised(s, i);
