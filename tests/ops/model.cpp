@@ -216,34 +216,33 @@ TEST(Model, DamagedRecordsLeadNowhere) {
              const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
              at<Word>(&n, inner_layer(n, 0).state)[1] = blocks[only_tensor(n, inner_layer(n, 0).inputs).slot - 1];
          }},
-        {"a copy planned across its source, which only the sanitizer minds", tarn_ok,
-         [](TarnNet& n) {
-             const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
-             TarnLayer& joining = inner_layer(n, 4);
-             blocks[only_tensor(n, joining.inputs).slot - 1] = blocks[only_tensor(n, joining.outputs).slot - 1] + 16;
-         }},
         {"a result of another type", tarn_unsupported,
          [](TarnNet& n) { only_tensor(n, inner_layer(n, 0).outputs).type = TarnDataType::u8; }},
     };
     expect_statuses(net, of_the_plan);
 }
 
-// Its results are wrong, but the sanitizers find nothing.
-TEST(Model, ASoftmaxOfBytesMayOverwriteItsOwnInput) {
-    NetBuilder b(DataType::u8);
-    const Format range = {.range = Range{0, 1}};
-    b.output(b.fix(softmax(b, b.fix(relu(b, b.input({1, 3, 1, 16}, range)), range)), range));
-    Blobs model = b.finish(Backend::cpu);
-    TarnNet& n = *reinterpret_cast<TarnNet*>(model.graph.data());
-    const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
-    TarnLayer& layer = inner_layer(n, 1);
-    blocks[only_tensor(n, layer.inputs).slot - 1] = 8;
-    blocks[only_tensor(n, layer.outputs).slot - 1] = 8 + 16;      // one channel further
-    OpenNet opened(model);
-    std::vector<uint8_t> dark(3 * 16, 1), result(3 * 16);
-    Tarn_Net_SetInputData(opened.net, 0, dark.data());
-    Tarn_Net_SetOutputData(opened.net, 0, result.data());
-    EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), tarn_ok);
+// The results are wrong, but the sanitizers find nothing.
+TEST(Model, ALayerMayBePlannedAcrossItsOwnInput) {
+    const std::function<Tensor(NetBuilder&, Tensor)> layers[] = {
+        [](auto& b, auto x) { return b.fix(softmax(b, x), {.range = Range{0, 1}}); },       // reads each byte twice
+        [](auto& b, auto x) { return flatten(b, x); },                                      // one long copy
+    };
+    for (const auto& describe : layers) {
+        NetBuilder b(DataType::u8);
+        const Format range = {.range = Range{0, 1}};
+        b.output(describe(b, b.fix(relu(b, b.input({1, 3, 1, 16}, range)), range)));
+        Blobs model = b.finish(Backend::cpu);
+        TarnNet& n = *reinterpret_cast<TarnNet*>(model.graph.data());
+        const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
+        blocks[only_tensor(n, inner_layer(n, 1).inputs).slot - 1] = 8;
+        blocks[only_tensor(n, inner_layer(n, 1).outputs).slot - 1] = 8 + 16;               // one channel further
+        OpenNet opened(model);
+        std::vector<uint8_t> dark(3 * 16, 1), result(3 * 16);
+        Tarn_Net_SetInputData(opened.net, 0, dark.data());
+        Tarn_Net_SetOutputData(opened.net, 0, result.data());
+        EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), tarn_ok) << &describe - layers;
+    }
 }
 
 TEST(Model, AFailedCreationHoldsNothing) {

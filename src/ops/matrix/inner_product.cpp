@@ -106,7 +106,7 @@ int32_t dot(const uint8_t* x, int16_t x_zero, const uint8_t* w, int16_t w_zero, 
     constexpr int most_at_once = INT32_MAX / (UINT8_MAX * UINT8_MAX);
     for (ptrdiff_t first = 0; first < depth; first += most_at_once) {
         int32_t part = 0;
-#ifdef __clang__
+#if defined(__clang__) && defined(__AVX__)        // where it would fill half registers
 #pragma clang loop vectorize_width(16)
 #endif
         for (ptrdiff_t k = first, end = std::min<ptrdiff_t>(depth, first + most_at_once); k < end; ++k)
