@@ -83,6 +83,18 @@ TEST(Image, TileMergeHasPitchesOfItsOwn) {
     }
 }
 
+TEST(Image, TileMergeCopiesOnlyBetweenEquals) {
+    uint16_t from[] = {1, 2, 9, 3, 4, 9}, to[4] = {};
+    const KVIMOFFSCREEN source = {3337, 2, 2, {reinterpret_cast<uint8_t*>(from)}, {6}};
+    KVIMOFFSCREEN target = {3337, 2, 2, {reinterpret_cast<uint8_t*>(to)}, {4}}, lower = target, other = target;
+    lower.i32Height = 1;
+    other.u32PixelArrayFormat = 3338;
+    for (KVIMOFFSCREEN* const unfit : {&lower, &other}) EXPECT_EQ(QHDRP_ImageCopy(unfit, &source), bad_argument);
+    EXPECT_EQ(to[0], 0);
+    EXPECT_EQ(QHDRP_ImageCopy(&target, &source), ok);
+    EXPECT_EQ(std::vector(to, to + 4), (std::vector<uint16_t>{1, 2, 3, 4}));
+}
+
 TEST(Image, CopiesRectangles) {
     const auto filled = [](uint32_t format, int width, int height) {
         KVIMOFFSCREEN* image;

@@ -51,6 +51,21 @@ TEST(WhiteBalance, ClampsAndScales) {
     EXPECT_EQ(bright.at<uint16_t>(0, 0), 512);
 }
 
+TEST(Thumbnails, TheColourMatrixKeepsGreyAndDeepensAColour) {
+    const auto shown = [](int red, bool use_matrix) {
+        const float neutral[] = {1, 1, 1};
+        const int level[3] = {red, 4096, 4096};
+        cv::Mat3b preview(4, 6), plain(4, 6);
+        spit_raw_bgr_down4(mosaic(QBP_RGGB, level), preview, plain, neutral, QBP_RGGB, 1, 0, 14, use_matrix);
+        EXPECT_EQ(preview(3, 5), plain(3, 5));
+        return plain(3, 5);
+    };
+    EXPECT_EQ(shown(4096, true), shown(4096, false));
+    enum { green = 1, red = 2 };
+    EXPECT_GT(shown(8192, true)[red], shown(8192, false)[red]);
+    EXPECT_LT(shown(8192, true)[green], shown(8192, false)[green]);
+}
+
 TEST(Thumbnails, ColoursLandInTheirChannelForEveryPattern) {
     const float neutral[] = {1, 1, 1};
     for (int pattern = 0; pattern < 4; ++pattern)
