@@ -226,7 +226,7 @@ TEST(Model, DamagedRecordsLeadNowhere) {
 TEST(Model, ALayerMayBePlannedAcrossItsOwnInput) {
     const std::function<Tensor(NetBuilder&, Tensor)> layers[] = {
         [](auto& b, auto x) { return b.fix(softmax(b, x), {.range = Range{0, 1}}); },       // reads each byte twice
-        [](auto& b, auto x) { return flatten(b, x); },                                      // one long copy
+        [](auto& b, auto x) { return permute(b, x, {dim_n, dim_c, dim_h, dim_w}); },       // one long copy
     };
     for (const auto& describe : layers) {
         NetBuilder b(DataType::u8);
@@ -236,7 +236,7 @@ TEST(Model, ALayerMayBePlannedAcrossItsOwnInput) {
         TarnNet& n = *reinterpret_cast<TarnNet*>(model.graph.data());
         const auto blocks = entries(&n, at<TarnCpuNetState>(&n, n.net_state)->offsets);
         blocks[only_tensor(n, inner_layer(n, 1).inputs).slot - 1] = 8;
-        blocks[only_tensor(n, inner_layer(n, 1).outputs).slot - 1] = 8 + 16;               // one channel further
+        blocks[only_tensor(n, inner_layer(n, 1).outputs).slot - 1] = 8 + 4;
         OpenNet opened(model);
         std::vector<uint8_t> dark(3 * 16, 1), result(3 * 16);
         Tarn_Net_SetInputData(opened.net, 0, dark.data());
