@@ -46,11 +46,17 @@ void find_green(InS16 raw, View<cv::Vec3s> out, Mosaic mosaic, int y, int16_t* c
 void find_red_and_blue(View<cv::Vec3s> out, Mosaic mosaic, int y) {
     const int beside = mosaic.colour_of_row(y), other = opposite(beside);
     const ptrdiff_t right = channels, down = channels * out.pitch;
+#ifdef __clang__      // which can't see that, and would fall back to one pixel at a time
+#pragma clang loop vectorize(assume_safety)
+#endif
     for (int x = mosaic.first_green(y, 1); x < out.cols - 1; x += 2) {
         int16_t* const pixel = reinterpret_cast<int16_t*>(&out(y, x));
         pixel[beside] = saturated(twice_colour(pixel, right, beside) >> 1);
         pixel[other] = saturated(twice_colour(pixel, down, other) >> 1);
     }
+#ifdef __clang__
+#pragma clang loop vectorize(assume_safety)
+#endif
     for (int x = mosaic.first_coloured(y, 1); x < out.cols - 1; x += 2) {
         int16_t* const pixel = reinterpret_cast<int16_t*>(&out(y, x));
         const int falling = twice_colour(pixel, down + right, other), rising = twice_colour(pixel, down - right, other);
