@@ -6,5 +6,5 @@
 TEST(Fuzzer, StartingCasesRunToTheirEnd) {
     const std::vector<StartingCase> cases = starting_cases();
     EXPECT_FALSE(cases.empty());
-    for (const StartingCase& c : cases) EXPECT_EQ(try_input(c.input), c.status) << c.name;
+    for (const StartingCase& c : cases) EXPECT_EQ(try_input(c.input), 0) << c.name;
 }

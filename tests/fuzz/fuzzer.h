@@ -15,7 +15,6 @@ using Input = std::span<const std::byte>;
 struct StartingCase {
     std::string name;
     std::vector<std::byte> input;
-    int status = 0;
 };
 std::vector<StartingCase> starting_cases();
 
