@@ -127,7 +127,7 @@ typedef struct LibVersion {
 typedef struct VrlContext VrlContext;
 
 /* Asked between the stages of a run, as (0, NULL, user_data): 0 goes on, 6 cancels.
- * It may be called from a worker thread as well as from the caller's own.
+ * It may be called from a worker thread as well as from the caller's own, and must not call the library.
  *
  * user_data isn't opaque: it must be null or point to at least 24 bytes. When the third pointer-sized word there isn't
  * null, the library replaces it by the address of the index of the reference frame, the one that the result is aligned

@@ -13,8 +13,9 @@
 
 namespace {
 // The pipeline's settings are those of the whole process: while one handle is at work, others wait.
+std::mutex at_work;
+
 template <class Body> int one_at_a_time(Body&& body) {
-    static std::mutex at_work;
     return guarded([&] {
         const std::lock_guard lock(at_work);
         return body();

@@ -294,6 +294,32 @@ TEST(Handle, TwoAtOnceDontDisturbOneAnother) {
     for (std::future<Shot>& shot : shots) EXPECT_TRUE(same_pixels(shot.get().picture, expected.picture));
 }
 
+TEST(Handle, OthersWaitForTheOneAtWork) {
+    struct Other {
+        Camera camera{{64, 48}};
+        NightBurst burst = shoot({.size = {64, 48}});
+        VrlInputImages images = burst.images();
+        std::atomic<bool> begun = false, done = false;
+        std::future<int> status = {};
+    } other;
+    // At the first question another thread begins a call that takes no time. At the last one it still waits.
+    const auto ask = [](int32_t, void*, void* user_data) {
+        Other& it = **static_cast<Other**>(user_data);
+        EXPECT_FALSE(it.done);
+        if (!it.begun.exchange(true))
+            it.status = std::async(std::launch::async, [&it] {
+                const int status = NOR_VRL_CorrectImage(it.camera.handle, &it.burst.info[0], &it.images);
+                it.done = true;
+                return status;
+            });
+        return 0;
+    };
+    void* user_data[3] = {&other, nullptr, nullptr};
+    Camera camera(burst().options.size);
+    EXPECT_EQ(camera.take(burst(), {.cancel = ask, .user_data = user_data}).status, ok);
+    EXPECT_EQ(other.status.get(), ok);
+}
+
 TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
     const NightBurst burst = shoot({.size = {640, 480}, .shift = 0, .rotation = 0, .noise = false});
     double steepness[2];
