@@ -53,12 +53,14 @@ struct Faces {
     __tag_rect rects[4];
     int32_t rotation[4];
 
-    faceInfo take(const VrlFaceInput* faces) {
+    // A face may reach into the rows that the picture leaves out.
+    faceInfo take(const VrlFaceInput* faces, int32_t frame_height, int32_t height) {
         const int count = faces && faces->rects ? std::clamp(faces->count, 0, 4) : 0;
         for (int i = 0; i < count; ++i) {
             rects[i] = faces->rects[i];
             rotation[i] = faces->rotation;
         }
+            if (rects[i].bottom <= frame_height) rects[i].bottom = std::min(rects[i].bottom, height);
         return {count, rects, rotation};
     }
 };
@@ -78,7 +80,7 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
     TenebraInitParam& setup = context.init_param;
     Faces faces;
     select_tuning(&setup.tuning, tuning, last.sensorGain * last.ispGain * last.adrcGain * 100);
-    setup.faces = faces.take(face_input);
+    setup.faces = faces.take(face_input, image.i32Height, context.height);
     setup.lsc = lens_shading(context.frame_infos[0]);
     std::ranges::copy(context.input_images.frame_flag, setup.frame_flag);
     setup.croprect = {};

@@ -320,6 +320,18 @@ TEST(Handle, OthersWaitForTheOneAtWork) {
     EXPECT_EQ(other.status.get(), ok);
 }
 
+TEST(Process, AFaceAtTheLowerEdgeCountsWhereRowsAreLeftOut) {
+    Camera camera({720, 512});
+    ASSERT_EQ(camera.handle->height, 504);
+    const NightBurst burst = shoot({.size = {720, 512}});
+    for (const auto& [bottom, faces] : {std::pair(512, 1), {513, 0}}) {
+        __tag_rect rect = {300, 400, 400, bottom};
+        const VrlFaceInput input = {1, &rect, 0};
+        EXPECT_EQ(camera.take(burst, {.faces = &input}).status, ok);
+        EXPECT_EQ(camera.handle->init_param.faces.count, faces) << bottom;
+    }
+}
+
 TEST(Process, TheCallersSharpnessMakesEdgesSteeper) {
     const NightBurst burst = shoot({.size = {640, 480}, .shift = 0, .rotation = 0, .noise = false});
     double steepness[2];
