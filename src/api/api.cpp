@@ -31,7 +31,9 @@ size_t work_buffer_size(int64_t pixels) {
     constexpr int64_t eight_megapixels = 8081920, twelve_megapixels = 12192768;   // at most
     if (pixels <= eight_megapixels) return wanted("vendor.norvale.vrl_8MBWorkingbuffer", 350);
     if (pixels <= twelve_megapixels) return 350 * mib;
-    return wanted("vendor.norvale.vrl_16MBWorkingbuffer", 250);
+    // The shading gains and the frame that is denoised lie in it together.
+    const size_t two_frames = (4 * size_t(pixels) >> 20) + 2;
+    return wanted("vendor.norvale.vrl_16MBWorkingbuffer", std::max(size_t{250}, two_frames));
 }
 
 TenebraInitParam setup_for(const VrlContext& context) {

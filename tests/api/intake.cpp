@@ -12,7 +12,8 @@ TEST(Handle, SizesOfTheWorkingBuffer) {
         {4000, 3008, "vendor.norvale.vrl_12MBWorkingbuffer", "20", 3000, 350}, {4000, 3000, "x", "", 3000, 350},
         {4096, 3072, "x", "", 3072, 250}, {4096, 3072, "vendor.norvale.vrl_16MBWorkingbuffer", "4096", 3072, 250},
         {3264, 2448, "vendor.norvale.vrl_8MBWorkingbuffer", "200", 2448, 200},
-        {3264, 2448, "vendor.norvale.vrl_8MBWorkingbuffer", "much", 2448, 350}};
+        {3264, 2448, "vendor.norvale.vrl_8MBWorkingbuffer", "much", 2448, 350},
+        {12000, 9000, "x", "", 9000, 413}};                        // room for two of its frames
     for (const auto& [width, height, property, value, picture_height, mib] : cases) {
         const Property set(property, value);
         VrlContext* handle = nullptr;
