@@ -167,12 +167,13 @@ int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImag
                     const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
                     VrlCancelCallback cancel_callback, void* cancel_user_data) {
     return one_at_a_time([&] {
-        require(context && output && crop, bad_argument);
-        const KVIMOFFSCREEN& image = output->images[0];
-        *crop = {0, 0, image.i32Width, image.i32Height};
-        require(context->pipeline, not_set_up);
-        dump_raw_info(*context, faces, scene_mode);
+        require(context, bad_argument);
         const int status = guarded([&] {
+            require(output && crop, bad_argument);
+            const KVIMOFFSCREEN& image = output->images[0];
+            *crop = {0, 0, image.i32Width, image.i32Height};
+            require(context->pipeline, not_set_up);
+            dump_raw_info(*context, faces, scene_mode);
             return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data});
         });
         context->end_burst();

@@ -11,7 +11,7 @@ struct Calls {
     NightBurst burst;
     VrlInputImages images, output;
     int left_out = -1;
-    __tag_rect crop = {};
+    __tag_rect crop = {}, *valid = &crop;
 
     explicit Calls(const NightBurst& from)
         : burst(from), images(burst.images()), output(images), picture(burst.options.size) {
@@ -30,7 +30,7 @@ struct Calls {
         return refused == ok ? status : refused;
     }
     int process(VrlContext* handle) {
-        return NOR_VRL_Process(handle, nullptr, &output, nullptr, 0, &crop, nullptr, nullptr);
+        return NOR_VRL_Process(handle, nullptr, &output, nullptr, 0, valid, nullptr, nullptr);
     }
 
     cv::Mat1w picture;
@@ -55,6 +55,7 @@ const BadCalls bad_bursts[] = {
     {"16 bits", unsupported_format, [](Calls& c) { c.images.images[0].u32PixelArrayFormat = 3361; }},
     {"an output of 16 bits", unsupported_format, [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3361; }},
     {"an unknown format", unsupported_format, [](Calls& c) { c.images.images[1].u32PixelArrayFormat = 3341; }},
+    {"nowhere to report the crop", bad_argument, [](Calls& c) { c.valid = nullptr; }},
     {"no samples", bad_argument, [](Calls& c) { c.images.images[5].pu8Plane[0] = nullptr; }},
     {"an output without samples", bad_argument, [](Calls& c) { c.output.images[0].pu8Plane[0] = nullptr; }},
     {"rows shorter than the width", bad_argument,
@@ -87,6 +88,7 @@ TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
             bad.spoil(calls);
             EXPECT_EQ(calls.make(camera.handle), bad.status) << bad.name << ", hard copy " << hard_copy;
             EXPECT_EQ(host::blocks_held(), held) << bad.name;
+            EXPECT_EQ(Calls(burst).process(camera.handle), nothing_to_do) << bad.name;   // the frames may be gone
         }
         EXPECT_EQ(camera.take(burst).status, ok);
         EXPECT_EQ(Calls(burst).process(camera.handle), nothing_to_do);
