@@ -60,9 +60,9 @@ struct Faces {
         const int count = faces && faces->rects ? std::clamp(faces->count, 0, 4) : 0;
         for (int i = 0; i < count; ++i) {
             rects[i] = faces->rects[i];
+            if (rects[i].bottom <= frame_height) rects[i].bottom = std::min(rects[i].bottom, height);
             rotation[i] = faces->rotation;
         }
-            if (rects[i].bottom <= frame_height) rects[i].bottom = std::min(rects[i].bottom, height);
         return {count, rects, rotation};
     }
 };
@@ -195,7 +195,7 @@ int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInput
         _tag_RAWImage raw;
         make_raw_image(&rows, to_int(images->ev[0]), rows.u32PixelArrayFormat, &taken, &raw);
         _tag_NOR_LenshadingTable lsc = lens_shading(taken);
-        correct_raw_image(raw, lsc);
+        correct_raw_image(raw, lsc, shading_strength(context->camera_mode, raw.ispGain));
         spread(copy, image, image.i32Height);
         return ok;
     });

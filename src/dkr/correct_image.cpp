@@ -4,11 +4,11 @@
 #include "dkr/camera_mode.h"
 #include "mf/lens_shading.h"
 
-void correct_raw_image(const _tag_RAWImage& raw, _tag_NOR_LenshadingTable& lsc) {
+void correct_raw_image(const _tag_RAWImage& raw, _tag_NOR_LenshadingTable& lsc, float strength) {
     static constexpr float neutral[] = {1, 1, 1};
     const Buffer<uint16_t> gains(nullptr, size_t(raw.width) * size_t(raw.height));
     const GainPlanes shading = gain_planes(gains.data(), {raw.width, raw.height});
-    lsc_rescale(lsc, shading, raw.bayer, neutral, shading_strength(GlobalCameraMode, GlobalIspGain));
+    lsc_rescale(lsc, shading, raw.bayer, neutral, strength);
     apply_lsc_digitalgain(raw, shading);
 }
 

@@ -117,11 +117,12 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (const int status = stage("param_log", [&] { return param_log(memory, state, working, setup, output); }))
         return status;
 
+    const float strength = shading_strength(GlobalCameraMode, GlobalIspGain);
     // A run that ends early leaves a frame of the burst.
     _tag_RAWImage out = in_output(input[working.size() - 1], output);
     copy_samples(input[working.size() - 1], out);
     if (const int status = stage("preprocess", [&] { return preprocess(state, burst, setup, &effect, cancel); })) {
-        correct_raw_image(out, setup.lsc);
+        correct_raw_image(out, setup.lsc, strength);
         return status;
     }
     _tag_RAWImage& merged = MFArray[0];
@@ -131,8 +132,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     Buffer<uint16_t> gains(memory, size_t(out.width) * size_t(out.height));
     const GainPlanes shading = gain_planes(gains.data(), {out.width, out.height});
     stage("lsc_rescale", [&] {
-        lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain,
-                    shading_strength(GlobalCameraMode, GlobalIspGain));
+        lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain, strength);
     });
     stage("apply_lsc_digitalgain", [&] {
         for (const _tag_RAWImage& frame : HDRArray) apply_lsc_digitalgain(frame, shading);

@@ -21,6 +21,9 @@ struct Wall {
 }
 
 TEST(CorrectImage, AFlatFrameUnderAVignetteComesBackFlat) {
+    // Before that, a camera whose mode leaves much of the shading at such a gain.
+    const NightBurst burst = shoot({.size = {640, 480}, .isp_gain = 4});
+    ASSERT_EQ(Camera(burst.options.size, 515).take(burst).status, ok);
     Camera camera({640, 480});
     Wall wall(2000);
     std::ranges::fill(wall.burst.info[0].blackLevel, 0);      // the usual one
