@@ -156,7 +156,9 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         report_error("Bad argument", "preprocess", __FILE__, __LINE__, why);
         return bad_argument;
     };
-    if (merged < 2 || levels < 2 || levels > 3) return refuse("incorrect input array setting!");
+    // Frames of one exposure that vary by about a step can look like levels, and would be used twice.
+    if (merged < 2 || levels < 2 || levels > 3 || levels - 1 + merged > n)
+        return refuse("incorrect input array setting!");
     if (levels == 2 && setup.camerastate != state_linear) return refuse("input array must have three different ev!");
 
     // Without lens shading the samples have their digital gain already, and no black level.
@@ -186,9 +188,11 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
     // Several frames of the middle exposure become one. When that is bright enough, it joins the brightest ones.
     bool joined = false;
-    if (levels + merged <= n) {
-        Frames middle(working.begin() + levels - 2, working.end() - merged);
-        const int count = int(middle.size());
+    Frames middle(working.begin() + levels - 2, working.end() - merged);
+    // A bright frame that has drifted away from the others isn't one of them, and is left out.
+    if (const auto gap = std::ranges::adjacent_find(middle, next_level); gap != middle.end())
+        middle.erase(gap + 1, middle.end());
+    if (const int count = int(middle.size()); count >= 2) {
         select_frames(middle, std::min(count, 2), count, setup.faces);
         middle.resize(std::min(middle.size(), most_merged));
         _tag_RAWImage& fused = middle[0];

@@ -53,6 +53,8 @@ TEST(Preprocess, SortsABurstByExposure) {
         {{0.5f, 0.5f, 0, -0.5f}, ok, {3, 2, 1, 0}, 2, 3},         // within one step
         {{-0.7f, 0, 0, -1.4f}, ok, {3, 0, 2, 1}, 2, 3},
         {{0, 0, -2, -4, -4, -4}, ok, {4, 2, 1, 0}, 2, 3},         // one of the darkest stays
+        {{0, 0, -0.15f, -0.3f, -2, -4}, ok, {5, 4, 3, 2, 1, 0}, 3, 3},   // one has drifted away
+        {{0.263f, 0, 0.029f, 0.287f, 0.151f}, bad_argument, {1, 0, 2, 3, 4}, 0, 0},   // one exposure that varies
         {{0, 0, 0, -4}, bad_argument, {3, 2, 1, 0}, 0, 0},
         {{0, 0, -2, -4, -6}, bad_argument, {4, 3, 2, 1, 0}, 0, 0},
         {{0, -2, -4}, bad_argument, {2, 1, 0}, 0, 0},
