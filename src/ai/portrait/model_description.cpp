@@ -4,18 +4,19 @@
 #include "engine/opencl/opencl.h"
 
 namespace {
-// A GPU that keeps its tensors in images has no kernels.
-TarnBackendId usable_backend() {
+// One that keeps its tensors in images has no kernels.
+bool has_usable_gpu() {
     const ClReference runtime;
-    return runtime && tarn_cl_uses_buffers() ? TarnBackendId::opencl : TarnBackendId::cpu;
+    return runtime && tarn_cl_uses_buffers();
 }
 
 QSegModelDesc* describe(QSegModelDesc* model, const PortraitForm& form) {
     const int side = form.side;
     const QSegLayerDesc input = {side, side, 3, {0, 0, 0}, {255, 255, 255}, false, form.takes_bytes};
     const QSegLayerDesc output = {.d0 = side, .d1 = side, .d2 = 2, .activated = form.gives_probabilities};
-    ops::Blobs blobs = portrait_model(form, usable_backend());
-    *model = {ModelKind::plain, side, side, side, side, output.d2, {}};
+    const bool on_processor = model->on_processor || !has_usable_gpu();
+    ops::Blobs blobs = portrait_model(form, on_processor ? TarnBackendId::cpu : TarnBackendId::opencl);
+    *model = {ModelKind::plain, side, side, side, side, output.d2, {}, on_processor};
     model->nets.push_back({std::move(blobs.graph), std::move(blobs.weights), {input}, {output}});
     return model;
 }

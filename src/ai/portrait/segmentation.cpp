@@ -40,9 +40,19 @@ int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle) {
         const ModelTraits* const traits = model_traits(model_id);
         require(handle && !*handle && traits, bad_argument);
         *handle = new QSegHandle(mem, model_id);
-        if (QSegModelDesc model; traits->builder(&model)) take_model(**handle, model);
-        QSEG_InitBuffers(**handle);
-        return ok;
+        QSegModelDesc model;
+        const auto set_up = [&]() -> int {
+            if (traits->builder(&model)) take_model(**handle, model);
+            QSEG_InitBuffers(**handle);
+            return ok;
+        };
+        const int status = guarded(set_up);
+        if (status == ok || (*handle)->nets.empty() || model.on_processor) return status;
+        // A phone's driver may refuse a kernel that others build.
+        QSEG_ReleaseBuffers(**handle);
+        (*handle)->nets.clear();
+        model.on_processor = true;
+        return set_up();
     });
 }
 

@@ -117,6 +117,22 @@ TEST(Segmentation, TakesTheCpuWhereOpenClHasNoKernels) {
     }
 }
 
+TEST(Segmentation, TakesTheCpuWhereADriverFails) {
+    NEEDS_OPENCL();
+    const cv::Mat3b picture = photograph();
+    test_opencl::fail_call(0);
+    EXPECT_EQ(Segmentation(5070).status, ok);
+    const int calls = test_opencl::fail_call(0);
+    for (const int n : {calls / 4, calls / 2}) {
+        test_opencl::fail_call(n);
+        Segmentation model(5070);
+        test_opencl::fail_call(0);
+        ASSERT_EQ(model.status, ok);
+        EXPECT_EQ(test_opencl::objects(), 0);
+        expect_the_person(model.mask(image_of(picture)));
+    }
+}
+
 TEST(Segmentation, KnowsItsModelsByTheirIds) {
     const std::pair<int, int> rows[] = {{3, 12},   {4, 2},    {10000, 2}, {0, 2},     {-5, 2},
                                         {5083, 12}, {5084, 2}, {9000, 12}, {9999, 2}, {5070, ok}};
@@ -182,7 +198,9 @@ TEST(Segmentation, AnyAllocationMayFail) {
             status = model.status;
         }
         asked = host::fail_allocation(0);
-        EXPECT_TRUE(n > asked ? status == ok : status == tarn_no_room || status == no_memory) << n << ' ' << status;
+        // What fails on the GPU may do on the processor.
+        EXPECT_TRUE(status == ok || (n <= asked && (status == tarn_no_room || status == no_memory)))
+            << n << ' ' << status;
         EXPECT_EQ(host::blocks_held(), held) << n;
         EXPECT_EQ(test_opencl::objects(), objects) << n;
     }
