@@ -138,7 +138,8 @@ void on_opencl(ClLayer& l) {
         const ClTensor out = l.out_like({std::max(a.n, b.n), std::max(a.c, b.c), a.h, b.w, a.d});
         const auto spreads = [](int32_t one, int32_t other) { return one == other || one == 1 || other == 1; };
         require(a.w == b.h && a.d == b.d && spreads(a.n, b.n) && spreads(a.c, b.c), tarn_bad_argument);
-        const ClTensor slopes = l.slopes(operands == Operands::inputs ? 0 : 1, out.c, state.activation.code);
+        const bool alone = operands == Operands::inputs && l.head.constants.count == 1;
+        const ClTensor slopes = l.slopes(alone ? 0 : 1, out.c, state.activation.code);
         pass.bind(out, {a, out, b, slopes, +state.activation.bound,
                         Int16{a.w, a.pitch, a.plane, out.d, out.c, out.pitch, out.plane, b.pitch, b.plane, slopes.pitch,
                               slopes.plane, int32_t(state.activation.code), a.n, a.c, b.n, b.c}});

@@ -2,6 +2,7 @@
 #include "../plain.h"
 #include "../test_net.h"
 #include "ops/convolution/conv3d.h"
+#include "ops/matrix/matmul_layer.h"
 #include "ops/matrix/matrix.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/windows/windows.h"
@@ -84,6 +85,16 @@ TEST(OpenClMatrices, LayersFollowASmallerInput) {
         EXPECT_EQ(opened.status | planned_small.status, 0);
         EXPECT_EQ(run_at(opened, large), at_first);
     }
+}
+
+// A stored layer may have a matrix that it doesn't use.
+TEST(OpenClMatrices, SlopesAreTheLastOfTwoConstants) {
+    NEEDS_OPENCL();
+    Blobs model = model_of([](auto& b, auto x) {
+        return matmul(b, x, ConstantMatrix{some(4), {1, 1, 2, 2}}, {Act::prelu, std::vector{0.5f}});
+    }, {1, 1, 2, 2});
+    reinterpret_cast<MatMulLayer&>(inner_layer(*graph_of(model), 0)).operands = Operands::inputs;
+    EXPECT_EQ(OpenNet(model).run({{1, 2, -3, 1}}), (std::vector{-2.5f, 4.0f, -3.0f, -2.5f}));
 }
 
 // With a single input: the sum of its squares.
