@@ -45,6 +45,15 @@ template <class Body> void parallel_rows(int rows, Body&& body) {
     });
 }
 
+// Calls visit(x) for the samples of a row that may be written onto itself. clang would find that the two overlap, and
+// fall back to one sample at a time.
+template <class Visit> void along_row(size_t cols, Visit&& visit) {
+#ifdef __clang__
+#pragma clang loop vectorize(assume_safety)
+#endif
+    for (size_t x = 0; x < cols; ++x) visit(x);
+}
+
 // Samples of a view to another one of its size.
 template <class From, class To> void copy_rows(const From& from, const To& to) {
     parallel_rows(from.rows, [&](int y) { std::ranges::copy(from.row(y), to.row(y).begin()); });

@@ -117,7 +117,9 @@ Pyramid portrait_pyramid(const cv::Mat& portrait, const Pyramid& image) {
 
 void limit(InS16 in, OutS16 out, int least, int most) {
     parallel_rows(out.rows, [&](int y) {
-        for (int x = 0; x < out.cols; ++x) out(y, x) = int16_t(std::clamp<int>(in(y, x), least, most));
+        const int16_t* const from = &in(y, 0);
+        int16_t* const to = &out(y, 0);
+        along_row(size_t(out.cols), [=](size_t x) { to[x] = int16_t(std::clamp<int>(from[x], least, most)); });
     });
 }
 

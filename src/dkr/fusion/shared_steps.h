@@ -20,8 +20,9 @@ template <int whole, int shift> void LinearFusionRaw(In16 first, In16 second, In
         const uint16_t *const from = &first(y, 0), *const to = &second(y, 0);
         const uint8_t* const share = &mask(y, 0);
         const std::span<uint16_t> row = out.row(y);
-        for (size_t x = 0; x < row.size(); ++x)
+        along_row(row.size(), [&](size_t x) {
             row[x] = uint16_t(((whole - share[x]) * from[x] + share[x] * to[x]) >> shift);
+        });
     });
 }
 
