@@ -42,7 +42,9 @@ inline Vector<float> load_floats(const Half* from) {
     return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
 }
 inline void store_floats(const Vector<float>& v, Half* to) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm256_cvtps_ph(v, _MM_FROUND_TO_NEAREST_INT));
+    __m128i halves = _mm256_cvtps_ph(v, _MM_FROUND_TO_NEAREST_INT);
+    asm("" : "+x"(halves));         // or clang lets the conversion store them, which AMD's processors do slowly
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), halves);
 }
 #else
 inline Vector<float> load_floats(const Half* from) { return vcvt_f32_f16(vreinterpret_f16_u16(vld1_u16(&from->bits))); }
