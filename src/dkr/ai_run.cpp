@@ -8,6 +8,7 @@
 
 AiRun::AiRun(MemMgrHandle memory, TenebraState& state, const Cancel& cancel, const _tag_RAWImage& frame)
     : memory_(memory), state_(state), cancel_(cancel) {
+    state.worker_argument = {};   // a run without a thread leaves its status there, when nobody waits for it
     describe(frame);
     const int status = AIDenoise_GPUPrePostInit(memory, state.ai, &state.ai_param);
     ready_ = status == ok;

@@ -8,6 +8,7 @@
 #include "dkr/pipeline.h"
 #include "support/opencl.h"
 #include "support/photograph.h"
+#include "support/threads.h"
 
 namespace {
 int cancel_at_second(int32_t, void*, void* asked) { return ++*static_cast<int*>(asked) == 2 ? cancelled : ok; }
@@ -67,6 +68,22 @@ TEST(AiRun, LeavesTheFrameWhenItCannotDenoiseIt) {
         EXPECT_EQ(ai.wait(), c.status);
         EXPECT_EQ(cv::norm(burst.frames[0], before, cv::NORM_INF), 0) << c.status;
     }
+}
+
+TEST(AiRun, ACancelledRunWithoutAThreadDoesNotCancelTheNextOne) {
+    const Pipeline pipeline("identity");
+    NightBurst burst = shoot({.size = {1200, 900}, .ev = {0}});
+    {
+        AiRun ai(nullptr, *pipeline.state, {[](int32_t, void*, void*) { return int{cancelled}; }}, burst.raw(0));
+        fail_thread(1);
+        ai.start(burst.raw(0));
+        EXPECT_EQ(fail_thread(0), 1);
+    }   // the driver has seen the cancel first
+    host::fail_allocation(1);
+    AiRun next(nullptr, *pipeline.state, {}, burst.raw(0));
+    host::fail_allocation(0);
+    next.start(burst.raw(0));
+    EXPECT_EQ(next.wait(), ok);
 }
 
 TEST(AiRun, ABurstComesOutWithLessNoise) {
