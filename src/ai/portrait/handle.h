@@ -12,6 +12,7 @@ struct QSegHandle {
     QSegHandle(MemMgrHandle mem, int32_t model_id) : model_id(model_id), mem(mem) { INVARIANT(model_traits(model_id)); }
 
     std::vector<std::unique_ptr<QSegNet>> nets;
+    bool on_gpu = false;               // its networks; when that fails, the processor takes over
     ModelKind model_kind = ModelKind::none;
     int32_t work_height = 0, work_width = 0;
     int32_t out_height = 0, out_width = 0, out_channels = 0;

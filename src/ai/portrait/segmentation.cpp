@@ -12,6 +12,7 @@
 
 namespace {
 void take_model(QSegHandle& handle, QSegModelDesc& model) {
+    handle.on_gpu = !model.on_processor;
     handle.model_kind = model.kind;
     handle.work_height = model.work_height;
     handle.work_width = model.work_width;
@@ -20,6 +21,17 @@ void take_model(QSegHandle& handle, QSegModelDesc& model) {
     handle.out_channels = model.out_channels;
     for (QSegNetDesc& net : model.nets)
         handle.nets.push_back(std::make_unique<QSegTarnNet>(std::move(net), handle.mem));
+}
+
+// Anew for a handle that was set up before.
+void set_up(QSegHandle& handle, bool on_processor) {
+    QSEG_ReleaseBuffers(handle);
+    handle.nets.clear();
+    handle.first_frame = true;
+    QSegModelDesc model;
+    model.on_processor = on_processor;
+    if (handle.traits().builder(&model)) take_model(handle, model);
+    QSEG_InitBuffers(handle);
 }
 
 bool resizes_by_area(const QSegHandle& handle) {
@@ -40,19 +52,10 @@ int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle) {
         const ModelTraits* const traits = model_traits(model_id);
         require(handle && !*handle && traits, bad_argument);
         *handle = new QSegHandle(mem, model_id);
-        QSegModelDesc model;
-        const auto set_up = [&]() -> int {
-            if (traits->builder(&model)) take_model(**handle, model);
-            QSEG_InitBuffers(**handle);
-            return ok;
-        };
-        const int status = guarded(set_up);
-        if (status == ok || (*handle)->nets.empty() || model.on_processor) return status;
-        // A phone's driver may refuse a kernel that others build.
-        QSEG_ReleaseBuffers(**handle);
-        (*handle)->nets.clear();
-        model.on_processor = true;
-        return set_up();
+        const int status = guarded([&] { return set_up(**handle, false), int{ok}; });
+        if (status == ok || !(*handle)->on_gpu) return status;
+        set_up(**handle, true);                // a phone's driver may refuse a kernel that others build
+        return int{ok};
     });
 }
 
@@ -84,12 +87,16 @@ int QSEG_PreProcess(QSegHandle* handle, const KVIMOFFSCREEN* image, const QSegRe
 int QSEG_DoSegment_SoftMaskOut(QSegHandle* handle, const uint8_t* picture, uint8_t* mask) {
     return guarded([&] {
         require(handle && handle->is_set_up() && picture && mask, bad_argument);
-        if (writes_its_own_mask(handle->model_kind)) {
-            QSEG_RunTwoStage(*handle, picture, mask);
-        } else {
+        const auto segment = [&] {
+            if (writes_its_own_mask(handle->model_kind)) return QSEG_RunTwoStage(*handle, picture, mask);
             const Buffer<float> raw(handle->mem, handle->raw_values());
             QSEG_RunNet(*handle, picture, raw.data());
             write_soft_mask(*handle, raw.data(), mask);
+        };
+        if (const int status = guarded([&] { return segment(), int{ok}; })) {
+            require(handle->on_gpu, status);
+            set_up(*handle, true);             // a driver may also refuse to run what it has built
+            segment();
         }
         if (handle->temporal_enable) QSEG_TemporalSmooth(*handle, mask);   // when that fails, the mask is good as it is
         return ok;

@@ -133,6 +133,22 @@ TEST(Segmentation, TakesTheCpuWhereADriverFails) {
     }
 }
 
+TEST(Segmentation, GoesOnOnTheCpuWhereADriverFailsToRun) {
+    NEEDS_OPENCL();
+    const cv::Mat3b picture = photograph();
+    const auto find_the_person = [&](int failing) {
+        Segmentation model(5070);
+        test_opencl::fail_call(failing);
+        const cv::Mat1b mask = model.mask(image_of(picture));
+        const int calls = test_opencl::fail_call(0);
+        EXPECT_EQ(model.status, ok) << failing;
+        expect_the_person(mask);
+        return calls;
+    };
+    const int calls = find_the_person(0);
+    for (const int n : {1, calls / 2, calls}) find_the_person(n);
+}
+
 TEST(Segmentation, KnowsItsModelsByTheirIds) {
     const std::pair<int, int> rows[] = {{3, 12},   {4, 2},    {10000, 2}, {0, 2},     {-5, 2},
                                         {5083, 12}, {5084, 2}, {9000, 12}, {9999, 2}, {5070, ok}};
