@@ -79,12 +79,14 @@ void fill_with_pattern(const NpuRunParam& run) {
     }
 }
 
-// The runtime reads and writes as much as its network needs, whatever the caller has.
+// The runtime reads and writes as much as its network needs, whatever the caller has. A network for smaller tiles would
+// leave the rest of an output as it was.
 template <class GetSize, class Set>
 bool bind_tensors(void* runtime, GetSize get_size, Set set, const NpuTensorDesc* tensors, int count) {
     for (int i = 0; i < count; ++i) {
         size_t size;
         if (get_size(runtime, uint64_t(i), &size) != 0 || size > bytes(tensors[i])) return false;
+        if (tensors[i].type == npu_16_bit && size < bytes(tensors[i])) return false;
         if (set(runtime, uint64_t(i), tensors[i].buffer, size, neuron_plain_memory) != 0) return false;
     }
     return true;

@@ -113,6 +113,8 @@ TEST(NpuClient, ChecksWhatTheRuntimeIsToReadAndWrite) {
     EXPECT_EQ(run([](auto&) {}), 0);
     EXPECT_EQ(run([](auto& p) { p.inputs[0].dimensions[1] -= 1; }), -1);
     EXPECT_EQ(run([](auto& p) { p.outputs[0].dimensions[2] -= 1; }), -1);
+    EXPECT_EQ(run([](auto& p) { p.inputs[0].dimensions[2] += 1; }), -1);
+    EXPECT_EQ(run([](auto& p) { p.outputs[0].dimensions[1] += 1; }), -1);
     EXPECT_EQ(run([](auto& p) { p.outputs[0].type = 0; }), -1);        // one byte for each element
     EXPECT_EQ(run([](auto& p) { p.inputs[0].buffer = nullptr; }), -1);
     EXPECT_EQ(run([](auto& p) { p.outputs[0].buffer = nullptr; }), -1);
