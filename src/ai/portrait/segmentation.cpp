@@ -23,8 +23,8 @@ void take_model(QSegHandle& handle, QSegModelDesc& model) {
         handle.nets.push_back(std::make_unique<QSegTarnNet>(std::move(net), handle.mem));
 }
 
-// Anew for a handle that was set up before.
-void set_up(QSegHandle& handle, bool on_processor) {
+// Also a handle that was set up before.
+int set_up(QSegHandle& handle, bool on_processor) {
     QSEG_ReleaseBuffers(handle);
     handle.nets.clear();
     handle.first_frame = true;
@@ -32,6 +32,7 @@ void set_up(QSegHandle& handle, bool on_processor) {
     model.on_processor = on_processor;
     if (handle.traits().builder(&model)) take_model(handle, model);
     QSEG_InitBuffers(handle);
+    return ok;
 }
 
 bool resizes_by_area(const QSegHandle& handle) {
@@ -52,10 +53,9 @@ int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle) {
         const ModelTraits* const traits = model_traits(model_id);
         require(handle && !*handle && traits, bad_argument);
         *handle = new QSegHandle(mem, model_id);
-        const int status = guarded([&] { return set_up(**handle, false), int{ok}; });
+        const int status = guarded([&] { return set_up(**handle, false); });
         if (status == ok || !(*handle)->on_gpu) return status;
-        set_up(**handle, true);                // a phone's driver may refuse a kernel that others build
-        return int{ok};
+        return set_up(**handle, true);         // a phone's driver may refuse a kernel that others build
     });
 }
 
@@ -88,12 +88,16 @@ int QSEG_DoSegment_SoftMaskOut(QSegHandle* handle, const uint8_t* picture, uint8
     return guarded([&] {
         require(handle && handle->is_set_up() && picture && mask, bad_argument);
         const auto segment = [&] {
-            if (writes_its_own_mask(handle->model_kind)) return QSEG_RunTwoStage(*handle, picture, mask);
-            const Buffer<float> raw(handle->mem, handle->raw_values());
-            QSEG_RunNet(*handle, picture, raw.data());
-            write_soft_mask(*handle, raw.data(), mask);
+            if (writes_its_own_mask(handle->model_kind)) {
+                QSEG_RunTwoStage(*handle, picture, mask);
+            } else {
+                const Buffer<float> raw(handle->mem, handle->raw_values());
+                QSEG_RunNet(*handle, picture, raw.data());
+                write_soft_mask(*handle, raw.data(), mask);
+            }
+            return int{ok};
         };
-        if (const int status = guarded([&] { return segment(), int{ok}; })) {
+        if (const int status = guarded(segment)) {
             require(handle->on_gpu, status);
             set_up(*handle, true);             // a driver may also refuse to run what it has built
             segment();
