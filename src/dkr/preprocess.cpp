@@ -12,6 +12,7 @@
 #include "common/sort.h"
 #include "common/view.h"
 #include "dkr/camera_mode.h"
+#include "dkr/merge/merge.h"
 #include "dkr/merge/run_brivex.h"
 #include "mf/select_frames.h"
 
@@ -100,16 +101,7 @@ void shift_black_levels(Frames& frames, const BlackShift& shift, float isp_gain)
 
 // Brings a frame to the exposure of another one, in the samples of a third, which then counts as taken like it.
 void expose_like(const _tag_RAWImage& from, const _tag_RAWImage& like, _tag_RAWImage& to) {
-    const int32_t gain_q10 = to_int(like.shutter * like.sensorGain / (from.sensorGain * from.shutter) * 1024 + 0.5f);
-    const int64_t black = from.blackLevel[0], white = (1 << from.bitDepth) - 1;
-    const int64_t darkest = std::max(black, int64_t{0});   // some camera modes shift black below 0
-    const In16 in = samples(from);
-    const Out16 out = samples(to);
-    parallel_rows(in.rows, [&](int y) {
-        std::ranges::transform(in.row(y), out.row(y).begin(), [&](uint16_t v) {
-            return uint16_t(std::clamp(black + (((v - black) * gain_q10 + 512) >> 10), darkest, white));
-        });
-    });
+    copy_brightened(from, to, like.shutter * like.sensorGain / (from.sensorGain * from.shutter));
     to.ispGain = like.ispGain;
     to.shutter = like.shutter;
     to.ev = like.ev;

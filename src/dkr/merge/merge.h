@@ -25,6 +25,9 @@ int RAWMFDenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading,
 // A frame like this one, whose samples are the output's.
 _tag_RAWImage in_output(_tag_RAWImage frame, const KVIMOFFSCREEN& output);
 
+// Copies samples, with what they hold above black times the gain.
+void copy_brightened(const _tag_RAWImage& from, const _tag_RAWImage& to, float gain);
+
 // Narrows the crop to what modules 1 and 3 report as valid, less a border.
 void narrow_to_inside(__tag_rect& crop, const __tag_rect& valid);
 

@@ -71,7 +71,8 @@ int run_brivex(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, b
             Brivex library(MFArray, spatial);
             tune(library.md, frame.totalGain);
             perf_timer_step(&timer, "qm_brivex_initialize");
-            copy_samples(frame, merged);
+            // What the library leaves out lies outside the crop, but later stages blur across its edge.
+            copy_brightened(frame, merged, frame.ispGain);
             const int status = library.run(setup.croprect);
             perf_timer_step(&timer, "qm_brivex_run");
             if (status != ok) return status;

@@ -22,6 +22,8 @@ TEST(RunBrivex, MergesAHandHeldBurst) {
     EXPECT_GT(crop.left, 4);
     EXPECT_GT(crop.right - crop.left, 980);
     EXPECT_LT(crop.right, 1020);
+    for (const cv::Rect& left_out : {cv::Rect(0, 0, 1024, 4), cv::Rect(1020, 0, 4, 768)})
+        EXPECT_LE(cv::norm(merge.plane(left_out), noisy(left_out), cv::NORM_INF), 12) << left_out;
 }
 
 // Some cameras are less noisy than the gains tell: what differs more than their noise isn't merged.
