@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "common/bayer.h"
 #include "common/bit_depth.h"
 #include "common/fixed_point.h"
 #include "common/log.h"
@@ -86,6 +87,29 @@ void drop_faces_outside(faceInfo& faces, cv::Size frame) {
 
 std::span<float> grid(_tag_NOR_LenshadingTable& lsc, Channel c) {
     return {lsc.flscTable[c], size_t(lsc.i32LSCWidth * lsc.i32LSCHeight)};
+}
+
+// The merge knows one black level, that of its first frame's red. With a digital gain any other one would tint the
+// shadows: all colours and frames get the same. White stays where it is.
+void even_out_black_levels(Frames& frames) {
+    const int black = frames[0].blackLevel[0], white = (1 << frames[0].bitDepth) - 1;
+    for (_tag_RAWImage& frame : frames) {
+        if (std::ranges::count(frame.blackLevel, black) == 4) continue;
+        int from[4], stretch_q15[4];   // of each site
+        for (int site = 0; site < 4; ++site) {
+            from[site] = frame.blackLevel[channel_at(frame.bayer, site)];
+            stretch_q15[site] = ((white - black) << 15) / std::max(white - from[site], 1);
+        }
+        const Out16 raw = samples(frame);
+        parallel_rows(raw.rows, [&](int y) {
+            for (int x = 0; x < raw.cols; ++x) {
+                const int site = 2 * (y & 1) + (x & 1);
+                const int light = mul_q<15>(raw(y, x) - from[site], stretch_q15[site]);
+                raw(y, x) = uint16_t(std::clamp(black + light, 0, white));
+            }
+        });
+        std::ranges::fill(frame.blackLevel, black);
+    }
 }
 
 void shift_black_levels(Frames& frames, const BlackShift& shift, float isp_gain) {
@@ -175,6 +199,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     if (lsc.bEnableLSC)
         for (const Channel c : {channel_r, channel_gr, channel_gb, channel_b})
             for (float& gain : grid(lsc, c)) gain *= ratio.lsc_color_ratio[c];
+    even_out_black_levels(working);
     shift_black_levels(working, mode.black_shift, GlobalIspGain);
     perf_timer_step(&timer, "AdjustBlackLevel");
 

@@ -59,6 +59,29 @@ TEST(WholeRun, SoItDoesInOtherModesAndOnShortBursts) {
                 expect_linear_fusion(mode, ai_workmode, ev);
 }
 
+// As on many sensors. A digital gain multiplies whatever black the merge doesn't know of.
+TEST(WholeRun, BlackLevelsMayDifferFromColourToColourAndFromFrameToFrame) {
+    const NightBurst even = shoot({.sensor_gain = 4, .isp_gain = 4});
+    NightBurst uneven = even;
+    for (int i = 0; i < int(even.frames.size()); ++i) {
+        const cv::Mat1s more = (cv::Mat1s(2, 2) << i % 3 * 16, 16, 16, -16);       // 16: one level of 10 bits
+        for (int c = 0; c < 4; ++c) uneven.info[size_t(i)].blackLevel[c] += more(c / 2, c % 2);
+        cv::Mat1w raised;
+        cv::add(even.frames[size_t(i)], cv::repeat(more, 384, 512), raised, cv::noArray(), CV_16U);
+        cv::min(raised, 16383, raised);
+        uneven.frames[size_t(i)] = raised;
+    }
+    const cv::Rect patch = inside(even.scene.patches[0]);
+    const auto levels = [&](const NightBurst& burst) {                            // of the four sites
+        const cv::Mat cells = picture(burst, {.ai_workmode = 0})(patch).clone().reshape(2, patch.height / 2);
+        const cv::Scalar upper = cv::mean(cells.colRange(0, patch.width / 2));
+        const cv::Scalar lower = cv::mean(cells.colRange(patch.width / 2, patch.width));
+        return cv::Scalar(upper[0], upper[1], lower[0], lower[1]);
+    };
+    const cv::Scalar expected = levels(even), found = levels(uneven);
+    for (int site = 0; site < 4; ++site) EXPECT_NEAR(found[site] / expected[site], 1, 0.02) << site;
+}
+
 TEST(WholeRun, OtherSettingsOfTheDemosaicFusionKeepItsBrightness) {
     SWEEP();
     const NightBurst burst = shoot(), on_tripod = shoot({.ev = {-4, -4, -2, -2, 0, 0}, .shift = 0, .rotation = 0});
