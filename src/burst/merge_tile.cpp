@@ -137,13 +137,13 @@ void QHDRP_RefillBase(const MergeWorkRecord& merge, In16 merged, In8 green, In16
     for (int y = 0; y < green.rows; y += 2)
         for (int x = 0; x < green.cols; x += 2) {
             const int found = support(y / 4, x / 4);
-            if (found >= wanted || !inside.contains({x, y})) continue;
+            if (found >= wanted || (cv::Rect(x, y, 2, 2) & inside).empty()) continue;
             QuadSums sums = neighbourhood(merge, merged, green, {x, y});
             sums.limit(uint32_t(std::max(wanted - found, 16)));
             sums.add(merged, {x, y}, uint32_t(reference_weight + found));
             for (int i = 0; i < 16; ++i) {
                 const cv::Point quad(x + i % 2, y + i / 2 % 2);
-                if (!inside.contains(quad)) continue;   // the picture ends within the 2 x 2
+                if (!inside.contains(quad)) continue;   // the tile begins or ends within the 2 x 2
                 out(2 * (quad.y - inside.y) + row_of(i / 4), 2 * (quad.x - inside.x) + column_of(i / 4)) = sums.mean(i);
             }
         }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "burst/merge_tiles.h"
+#include "support/flat_patch.h"
 #include "support/night_burst.h"
 
 namespace {
@@ -237,6 +238,13 @@ TEST(Merge, LeavesNoGhostOfWhatMoved) {
     cv::Mat1f mean(burst.options.size, 0.0f);
     for (const cv::Mat1w& frame : burst.frames) mean += cv::Mat1f(frame) / 8;
     EXPECT_LT(psnr(cv::Mat1w(mean), burst.clean[0], trail, 14), alone - 10);
+}
+
+TEST(Merge, WhereNoFrameHelpsNoLineKeepsItsNoise) {
+    const cv::Size size(130, 130);                 // the last tiles are one quad wide and high
+    const cv::Mat1w frame = flat_patch(size, 3000, 300), other(size, uint16_t(9000)), merged = Merge()({frame, other});
+    for (const cv::Rect& place : {cv::Rect(0, 0, 130, 130), cv::Rect(128, 0, 2, 130), cv::Rect(0, 128, 130, 2)})
+        EXPECT_LT(noise_between(merged, cv::Mat1w(size, uint16_t(3000)), place), 250) << place;
 }
 
 TEST(Merge, RefusesWhatItCannotMerge) {
