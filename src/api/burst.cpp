@@ -11,11 +11,11 @@
 namespace {
 constexpr int grid = 17;   // cells on each side of the lens-shading table
 
-// Status 2 stands for many mistakes: the log says which one it was.
-void expect(bool holds, const char* otherwise) {
+// A status stands for many mistakes: the log says which one it was.
+void expect(bool holds, const char* otherwise, Status status = bad_argument) {
     if (holds) return;
     report_error("Bad argument", "check_burst", __FILE__, __LINE__, otherwise);
-    throw Fault(bad_argument);
+    throw Fault(status);
 }
 
 bool positive(float v) { return std::isfinite(v) && v > 0; }
@@ -60,7 +60,7 @@ void check_burst(const VrlContext& context, const KVIMOFFSCREEN& output) {
     const uint32_t format = burst.images[0].u32PixelArrayFormat;
     const auto check = [&](const KVIMOFFSCREEN& image, int32_t height) {
         const int depth = RawFormat(image.u32PixelArrayFormat).depth;
-        require(depth != 0 && depth != 16, unsupported_format);
+        expect(depth != 0 && depth != 16, "a pixel format isn't Bayer of 10, 12 or 14 bits!", unsupported_format);
         expect(image.u32PixelArrayFormat == format, "frames and output must have one format!");
         expect(image.i32Width == context.width && height == context.height,
                "frames and output must have the size given to NOR_VRL_Init!");

@@ -96,11 +96,17 @@ TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
 }
 
 TEST(BadCalls, TheLogSaysWhatWasWrongWithABurst) {
-    Calls calls(shoot({.size = {64, 48}}));
-    calls.left_out = 3;
-    testing::internal::CaptureStderr();
-    EXPECT_EQ(calls.make(Camera(calls.burst.options.size).handle), bad_argument);
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("a frame of the burst is missing!"), std::string::npos);
+    const NightBurst burst = shoot({.size = {64, 48}});
+    const auto log_of = [&](void (*spoil)(Calls&)) {
+        Calls calls(burst);
+        spoil(calls);
+        testing::internal::CaptureStderr();
+        EXPECT_NE(calls.make(Camera(burst.options.size).handle), ok);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_NE(log_of([](Calls& c) { c.left_out = 3; }).find("a frame of the burst is missing!"), std::string::npos);
+    EXPECT_NE(log_of([](Calls& c) { c.images.images[1].u32PixelArrayFormat = 1; }).find("pixel format"),
+              std::string::npos);
 }
 
 TEST(BadCalls, EachFunctionSaysWhatItMisses) {
