@@ -67,7 +67,7 @@ typedef struct VrlInputImages {
     int32_t frame_index; /* the frame that this call adds */
     int32_t frame_count; /* 1 .. 20 */
     KVIMOFFSCREEN images[VRL_MAX_FRAMES];
-    float ev[VRL_MAX_FRAMES]; /* exposure of each frame against a normal one */
+    float ev[VRL_MAX_FRAMES]; /* exposure of each frame in EV, 0 being a normal one */
     int32_t frame_flag[VRL_MAX_FRAMES]; /* not used */
 } VrlInputImages;
 
