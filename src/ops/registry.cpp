@@ -146,6 +146,7 @@ constexpr const Operator* operators[] = {
     &op_gelu,                       // 132
     &op_type133,                    // 133
 };
+static_assert(std::size(operators) == op_types - 1, "op_types in engine/registry.h is one above the last op type");
 
 TarnOpRegistry fill_registry() {
     TarnOpRegistry registry = {
@@ -158,6 +159,7 @@ TarnOpRegistry fill_registry() {
         .records = {},
         .ids = record_ids,
         .operators = {}};
+    // Each record has an ID of its own, which record_ids.h lists.
     const auto add = [&](const TarnRecord& record) {
         const int32_t place = tarn_find_u32(record_ids, registry_size, record.id);
         INVARIANT(place > 0 && (!registry.records[place] || registry.records[place] == &record));

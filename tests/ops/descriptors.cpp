@@ -145,7 +145,7 @@ constexpr Descriptor descriptors[] = {
     {132, 363, 0x436, 68},
     {133, 368, 0x444, 116, 0, "40: 1.0 56: 1.0"},
 };
-static_assert(std::size(descriptors) == op_types - 1);        // 22 is none
+static_assert(std::size(descriptors) == op_types - 1, "one row for each op type; 22 is none");
 }
 
 TEST(Descriptors, EachIsFoundByIndexAndById) {

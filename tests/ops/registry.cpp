@@ -21,9 +21,9 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
         {named_by_id | 7, 7, &op_input.type->record},
         {named_by_id | 0x84, 44, &op_deconvolution.cpu.real->record},
         {named_by_id | 0x444, 368, &op_type133.type->record},
-        {named_by_id | 0x445, named_by_id | 0x445, nullptr},
+        {named_by_id | 0x7fffffff, named_by_id | 0x7fffffff, nullptr},
         {named_by_id, 0, nullptr},
-        {369, 369, nullptr},
+        {registry_size, registry_size, nullptr},
     };
     for (const Lookup& lookup : lookups) {
         Word reference = lookup.reference;

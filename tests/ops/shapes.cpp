@@ -363,7 +363,7 @@ TEST(Shapes, EveryRowHoldsWhateverTheLayerHasSeenBefore) {
         layer.each_input(shrink);
         expect_row(layer, row, record);
     });
-    EXPECT_EQ(seen.size(), op_types - 1);
+    EXPECT_EQ(seen.size(), op_types - 1) << "an op type has no row that it accepts";
 }
 
 TEST(Shapes, OnlyTheRightCountsOfTensorsAreTaken) {

@@ -67,5 +67,5 @@ TEST(OpenClKernels, HaveTheNamesThatModelsLeanOn) {
     for (const std::string& name : ops::cl_kernel_names())
         if (!missing.erase(name)) unknown.insert(name);        // or in the table twice
     EXPECT_EQ(missing, std::multiset<std::string>{});
-    EXPECT_EQ(unknown, std::multiset<std::string>{});
+    EXPECT_EQ(unknown, std::multiset<std::string>{}) << "a new name belongs into further_names";
 }
