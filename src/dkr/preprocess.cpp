@@ -204,7 +204,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     perf_timer_step(&timer, "AdjustBlackLevel");
 
     // Several frames of the middle exposure become one. When that is bright enough, it joins the brightest ones.
-    bool joined = false;
+    const uint16_t* joined = nullptr;   // the frame with which the one that joins them is aligned
     Frames middle(working.begin() + levels - 2, working.end() - merged);
     // A bright frame that has drifted away from the others isn't one of them, and is left out.
     if (const auto gap = std::ranges::adjacent_find(middle, next_level); gap != middle.end())
@@ -221,7 +221,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         // The result is in both of the first two frames, exposed like the sharper one.
         if (status == ok) copy_exposure(fused, working[size_t(levels - 2)]);
         if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
-            joined = true;
+            joined = fused.data;
             ++merged;
             expose_like(fused, working.back(), working[size_t(n - merged)]);
         }
@@ -240,8 +240,9 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
     setup.ref_idx = reference + 2;
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
+    const bool is_joined = joined && MFArray[0].data == working[size_t(n - merged)].data;
     for (size_t i = 0; i < burst.input.size(); ++i)
-        if (burst.input[i].data == MFArray[0].data) setup.ref_idx = int32_t(i);
+        if (burst.input[i].data == (is_joined ? joined : MFArray[0].data)) setup.ref_idx = int32_t(i);
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
     if (const int status = report_reference(setup, cancel)) return status;
 

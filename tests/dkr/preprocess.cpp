@@ -91,10 +91,12 @@ TEST(Preprocess, ABrightMiddleExposureJoinsTheMerge) {
     for (const float gain : {4.0f, 16.0f}) {
         Burst run({0, 0, -2, -2, -4}, 12);
         for (_tag_RAWImage& frame : run.frames) frame.sensorGain = frame.totalGain = gain;
+        run.burst.frames[2].setTo(cv::mean(run.burst.frames[2]));  // the sharper one is frame 3
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
         const bool joins = gain < 10;
         ASSERT_EQ(sorted.MFArray.size(), joins ? 3u : 2u);
+        EXPECT_EQ(run.setup.ref_idx == 3, joins);
         EXPECT_EQ(numbers(sorted.HDRArray)[0], 4);
         EXPECT_EQ(numbers(sorted.HDRArray)[1], 3);                 // the fusion's other frame stays in its place
         const cv::Mat brightest = samples(sorted.working.back()), third = samples(sorted.working[2]);
