@@ -19,7 +19,7 @@ int Tenebra_Init(MemMgrHandle memory, TenebraState** state, TenebraInitParam* se
 int Tenebra_Uninit(TenebraState* state);
 
 // Frames are packed: rows follow one another without a gap. The pipeline works on their samples in place. The output
-// has their size and format; it holds a plausible picture whatever the status is.
+// has their size and format. A run that ends early leaves there what its last stage wrote, which may have 14 bits.
 int Tenebra_Run(MemMgrHandle memory, TenebraState* state, const std::vector<_tag_RAWImage>& frames,
                 TenebraInitParam* setup, KVIMOFFSCREEN* output, const Cancel& cancel);
 
