@@ -6,6 +6,7 @@
 #pragma GCC visibility pop
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -19,6 +20,7 @@ constexpr cl_int failure = CL_OUT_OF_RESOURCES;
 std::atomic<int> held, calls, failing_call;
 std::atomic<cl_mem> left_mapped;               // by an unmapping that was made to fail
 std::optional<test_opencl::Disguise::Texts> disguise;
+size_t group_limit = SIZE_MAX;
 std::vector<int64_t> latest_context, latest_queue;
 
 void* real_symbol(const char* name) {
@@ -74,6 +76,8 @@ int fail_call(int n) {
 }
 Disguise::Disguise(const Texts& texts) { disguise = texts; }
 Disguise::~Disguise() { disguise.reset(); }
+GroupLimit::GroupLimit(size_t items) { group_limit = items; }
+GroupLimit::~GroupLimit() { group_limit = SIZE_MAX; }
 std::vector<int64_t> context_properties() { return latest_context; }
 std::vector<int64_t> queue_properties() { return latest_queue; }
 bool under_oclgrind() { return std::getenv("OCLGRIND_LOG") != nullptr; }
@@ -159,11 +163,17 @@ cl_int clSetKernelArg(cl_kernel kernel, cl_uint index, size_t size, const void* 
 }
 cl_int clGetKernelWorkGroupInfo(cl_kernel kernel, cl_device_id device, cl_kernel_work_group_info name, size_t size,
                                 void* value, size_t* returned) {
-    return pass(REAL(clGetKernelWorkGroupInfo), kernel, device, name, size, value, returned);
+    const cl_int error = pass(REAL(clGetKernelWorkGroupInfo), kernel, device, name, size, value, returned);
+    if (!error && name == CL_KERNEL_WORK_GROUP_SIZE) {
+        size_t& items = *static_cast<size_t*>(value);
+        items = std::min(items, group_limit);
+    }
+    return error;
 }
 cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint axes, const size_t* offset,
                               const size_t* global, const size_t* local, cl_uint count, const cl_event* after,
                               cl_event* event) {
+    if (local && local[0] * local[1] * local[2] > group_limit) return CL_INVALID_WORK_GROUP_SIZE;
     return with_event(
         event, pass(REAL(clEnqueueNDRangeKernel), queue, kernel, axes, offset, global, local, count, after, event));
 }

@@ -37,6 +37,12 @@ struct Disguise {
     ~Disguise();
 };
 
+// While it lives, no kernel takes more work items in a group.
+struct GroupLimit {
+    explicit GroupLimit(size_t items);
+    ~GroupLimit();
+};
+
 // What the latest context and queue were asked for with, without the closing zero.
 std::vector<int64_t> context_properties();
 std::vector<int64_t> queue_properties();

@@ -40,8 +40,12 @@ int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_
     return 0;
 }
 
+size_t tarn_cl_kernel_work_group_limit(const TarnClKernelHandle* handle) {
+    return is_filled(handle) ? tarn_cl_kernel_work_group_limit(handle->kernel) : 0;
+}
+
 uint32_t tarn_cl_kernel_max_work_group(TarnClKernelHandle* handle) {
-    return is_filled(handle) ? uint32_t(std::bit_floor(tarn_cl_kernel_work_group_limit(handle->kernel))) : 0;
+    return uint32_t(std::bit_floor(tarn_cl_kernel_work_group_limit(handle)));
 }
 
 int tarn_cl_kernel_run(TarnClKernelHandle* handle) {

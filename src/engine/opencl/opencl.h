@@ -130,7 +130,8 @@ int tarn_cl_kernel_set_arg(TarnClKernelHandle* handle, size_t size, const void* 
 // In elements, not in work items. A D or an N of 0 counts as 1.
 int tarn_cl_kernel_set_work_size(TarnClKernelHandle* handle, uint32_t w, uint32_t h, uint32_t d, uint32_t c,
                                  uint32_t n);
-uint32_t tarn_cl_kernel_max_work_group(TarnClKernelHandle* handle);    // a power of two; 0: unknown
+size_t tarn_cl_kernel_work_group_limit(const TarnClKernelHandle* handle);      // in work items; 0: unknown
+uint32_t tarn_cl_kernel_max_work_group(TarnClKernelHandle* handle);    // that, down to a power of two
 int tarn_cl_kernel_run(TarnClKernelHandle* handle);                    // doesn't wait; an empty handle succeeds
 void tarn_cl_kernel_release(TarnClKernelHandle* handle);
 

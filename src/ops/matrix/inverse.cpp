@@ -20,7 +20,7 @@ void on_opencl(ClLayer& l) {
     const uint32_t side = round_up(uint32_t(in.w), 4);
     require(in.h == in.w, tarn_bad_argument);
     if (TarnClKernelHandle* const kernel = pass.kernel) {
-        require(side * side <= tarn_cl_kernel_max_work_group(kernel), tarn_bad_argument);
+        require(side * side <= tarn_cl_kernel_work_group_limit(kernel), tarn_bad_argument);
         kernel->local_x = kernel->local_y = side, kernel->local_z = 1;
     }
     const LocalMemory row = {sizeof(float) * side}, matrix = {row.bytes * side};

@@ -31,6 +31,20 @@ TEST(OpenClMatrices, AMatrixTimesItsInverseIsTheIdentity) {
     expect_near(opened.run({matrices}), {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0});
 }
 
+// A group of 192 work items holds 12 × 12 elements; 128 of them wouldn't.
+TEST(OpenClMatrices, AnInverseFillsAnyGroupThatHoldsIt) {
+    NEEDS_OPENCL();
+    const test_opencl::GroupLimit limit(192);
+    const auto inverts = [](int32_t size) {
+        std::vector<float> twos(size_t(size * size)), halves = twos;
+        for (size_t i = 0; i < twos.size(); i += size_t(size) + 1) twos[i] = 2, halves[i] = 0.5f;
+        OpenNet opened(model_of([](auto& b, auto x) { return inverse(b, x); }, {1, 1, size, size}));
+        return opened.run({twos}) == halves;
+    };
+    EXPECT_TRUE(inverts(12));
+    EXPECT_FALSE(inverts(13));
+}
+
 TEST(OpenClMatrices, TheCostVolumeOfAShiftedPairPeaksAtTheShift) {
     NEEDS_OPENCL();
     constexpr int channels = 64, width = 16, step = 2, shift = 3;
