@@ -149,6 +149,7 @@ VkResult device_extensions(VkPhysicalDevice physical, const char* layer, uint32_
 // The machine's device has one family, which does the work of both that are told of. Only the second may compute.
 void get_families(VkPhysicalDevice physical, uint32_t* count, VkQueueFamilyProperties* families) {
     REAL(vkGetPhysicalDeviceQueueFamilyProperties)(physical, count, families);
+    if (families && self.settings.lacks_timestamps) families[0].timestampValidBits = 0;
     if (!self.settings.has_transfer_family) return;
     *count = 2;
     if (!families) return;
@@ -226,6 +227,11 @@ VkResult get_query_results(VkDevice device, VkQueryPool pool, uint32_t first, ui
     return WATCHED(vkGetQueryPoolResults)(device, pool, first, count, size, data, stride, flags);
 }
 
+void write_timestamp(VkCommandBuffer commands, VkPipelineStageFlagBits stage, VkQueryPool pool, uint32_t query) {
+    self.errors += self.settings.lacks_timestamps;
+    WATCHED(vkCmdWriteTimestamp)(commands, stage, pool, query);
+}
+
 PFN_vkVoidFunction get_device_function(VkDevice, const char* name);
 
 // The first entry of a name counts.
@@ -251,6 +257,7 @@ PFN_vkVoidFunction find(std::string_view name) {
         ENTRY(vkCmdBindPipeline, bind_pipeline)
         ENTRY(vkQueueSubmit, submit)
         ENTRY(vkGetQueryPoolResults, get_query_results)
+        ENTRY(vkCmdWriteTimestamp, write_timestamp)
         TARN_VK_GLOBAL_FUNCTIONS(PASSED_ON) TARN_VK_INSTANCE_FUNCTIONS(PASSED_ON) TARN_VK_DEVICE_FUNCTIONS(PASSED_ON)};
     const bool is_new = name == "vkEnumerateInstanceVersion" || name.ends_with("2") || name.ends_with("2KHR");
     if (self.settings.is_old && is_new) return nullptr;

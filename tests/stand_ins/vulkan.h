@@ -16,6 +16,7 @@ struct VulkanStandIn {
         uint32_t max_invocations = 0, max_group_size[3] = {};
         bool is_old = false;                              // of Vulkan 1.0, without any extension
         bool has_transfer_family = false;                 // apart from the one that computes, and listed before it
+        bool lacks_timestamps = false;
         bool lacks_host_memory = false;                   // no kind of memory can be mapped
         bool is_dry = false;                              // compiles and runs nothing, and isn't validated
         bool validates = true;                            // with the validation layer, but never under a sanitizer

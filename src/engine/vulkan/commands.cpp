@@ -32,6 +32,7 @@ VkResult tarn_vk_cmd_record_create(const TarnVkDevice& device, TarnVkCmdRecord* 
         if (const VkResult result = vk_create(commands, vk.vkAllocateCommandBuffers, device.handle, &buffer))
             return result;
     if (const VkResult result = tarn_vk_fence_create(device.handle, &record->fence)) return result;
+    if (!device.has_timestamps) return VK_SUCCESS;
 
     auto queries = vk_record<VkQueryPoolCreateInfo>(VK_STRUCTURE_TYPE_QUERY_POOL_CREATE_INFO);
     queries.queryType = VK_QUERY_TYPE_TIMESTAMP;

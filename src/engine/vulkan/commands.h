@@ -16,7 +16,7 @@ struct TarnVkCmdRecord {
     VkCommandBuffer transfer;         // whatever is recorded, submitted and waited for at once
     VkFence fence;
     uint32_t query_count;
-    VkQueryPool queries;              // timestamps, in pairs
+    VkQueryPool queries;              // timestamps, in pairs; null where the device has none
     uint32_t timing_slots;            // pairs that pipelines have taken; pair 0 is for single measurements
 };
 

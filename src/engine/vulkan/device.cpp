@@ -82,12 +82,16 @@ struct Features {
 
 constexpr uint32_t no_family = UINT32_MAX;
 
-uint32_t first_family(VkPhysicalDevice physical, VkQueueFlags with) {
+std::vector<VkQueueFamilyProperties> families_of(VkPhysicalDevice physical) {
     uint32_t count = 0;
     vk.vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, nullptr);
     std::vector<VkQueueFamilyProperties> families(count);
     vk.vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, families.data());
-    for (uint32_t i = 0; i < count; ++i)
+    return families;
+}
+
+uint32_t first_family(std::span<const VkQueueFamilyProperties> families, VkQueueFlags with) {
+    for (uint32_t i = 0; i < families.size(); ++i)
         if (families[i].queueFlags & with) return i;
     return no_family;
 }
@@ -154,9 +158,11 @@ VkResult tarn_vk_device_create(VkInstance instance, int32_t type, TarnVkDevice* 
     const std::vector<const char*> extensions = known_extensions(offered, *device);
     const Features features(*device);
 
-    const uint32_t compute = device->compute_family = first_family(physical, VK_QUEUE_COMPUTE_BIT);
+    const std::vector<VkQueueFamilyProperties> families = families_of(physical);
+    const uint32_t compute = device->compute_family = first_family(families, VK_QUEUE_COMPUTE_BIT);
     if (compute == no_family) return VK_ERROR_INITIALIZATION_FAILED;
-    uint32_t transfer = first_family(physical, VK_QUEUE_TRANSFER_BIT);
+    device->has_timestamps = families[compute].timestampValidBits > 0;
+    uint32_t transfer = first_family(families, VK_QUEUE_TRANSFER_BIT);
     if (transfer == no_family) transfer = compute;        // a family that computes can copy, and needn't say so
     const float priority = 1;
     const VkDeviceQueueCreateInfo queues[] = {

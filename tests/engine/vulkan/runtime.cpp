@@ -227,6 +227,25 @@ TEST(VulkanDispatch, IsTimedAndItsResultDumped) {
     }
 }
 
+TEST(VulkanDispatch, IsNotTimedWhereTheDeviceHasNoTimestamps) {
+    NEEDS_VULKAN();
+    const TestGpu gpu({.lacks_timestamps = true});
+    const Attached net;
+    ASSERT_EQ(net.status, 0);
+    const Twice twice;
+    TarnVkPipeline* const pipeline = tarn_vk_pipeline_create(twice.plan, {3, 2, 4}, f32, 1);
+    tarn_vk_pipeline_time_as(pipeline, "twice");
+    tarn_vk_net_cmd_begin(1);
+    tarn_vk_dispatch(pipeline, twice.words);
+    tarn_vk_net_cmd_end(1);
+    EXPECT_EQ(tarn_vk_net_submit_wait(1), VK_SUCCESS);
+    tarn_vk_kernel_time_report(pipeline, false);
+    EXPECT_TRUE(tarn_vk_kernel_times().by_name.empty());
+    EXPECT_LT(tarn_vk_dispatch_timed(pipeline, twice.words), 0);
+    EXPECT_EQ(contents<float>(twice.out.get(), 96)[0], 2.5f);
+    tarn_vk_pipeline_destroy(pipeline);
+}
+
 TEST(VulkanTuner, TriesEveryLocalSizeOnceAndRemembers) {
     NEEDS_VULKAN();
     static std::vector<TarnVkSize> tried;
