@@ -61,6 +61,8 @@ cl_int answer(const std::string& text, size_t size, void* value, size_t* size_re
     return CL_SUCCESS;
 }
 
+bool lists(const char* extension) { return disguise && disguise->extensions.find(extension) != std::string::npos; }
+
 template <class Property> std::vector<int64_t> listed(const Property* properties) {
     std::vector<int64_t> all;
     while (properties && *properties) all.push_back(int64_t(*properties++));
@@ -144,7 +146,10 @@ cl_int clBuildProgram(cl_program program, cl_uint count, const cl_device_id* dev
                       void (*notify)(cl_program, void*), void* user) {
     constexpr std::string_view of_arm = "-cl-arm-non-uniform-work-group-size";
     std::string known = options ? options : "";
-    if (const size_t place = known.find(of_arm); place != known.npos) known.erase(place, of_arm.size());
+    if (const size_t place = known.find(of_arm); place != known.npos) {
+        if (!lists("cl_arm_non_uniform_work_group_size")) return CL_INVALID_BUILD_OPTIONS;
+        known.erase(place, of_arm.size());
+    }
     return pass(REAL(clBuildProgram), program, count, devices, known.c_str(), notify, user);
 }
 cl_int clGetProgramInfo(cl_program program, cl_program_info name, size_t size, void* value, size_t* returned) {

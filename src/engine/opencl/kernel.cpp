@@ -12,7 +12,9 @@ void tarn_cl_kernel_ctor(TarnClKernel* kernel, bool half) {
     std::string& options = kernel->options;
     options = cl_fast_math;
     if (vendor == ClVendor::qualcomm) options += " -DWORK_GROUP_SIZE_HINT_ENABLE";
-    if (vendor == ClVendor::arm || vendor == ClVendor::huawei) options += " -cl-arm-non-uniform-work-group-size";
+    if ((vendor == ClVendor::arm || vendor == ClVendor::huawei) &&
+        mentions(runtime.extensions, {"cl_arm_non_uniform_work_group_size"}))
+        options += " -cl-arm-non-uniform-work-group-size";     // others refuse programs that ask for it
     options += by_amd ? " -DMAD=fma" : " -DMAD=mad";
     if (half) options += !by_amd && mentions(runtime.extensions, {"cl_khr_fp16"}) ? " -DUSE_HALF" : " -DUSE_HALF_IO";
 }

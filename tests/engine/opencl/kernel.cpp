@@ -59,6 +59,16 @@ TEST(OpenClKernel, RunsTheEntryPointOfItsVariant) {
     EXPECT_EQ(tarn_cl_runtime().programs.size(), 1u);
 }
 
+TEST(OpenClKernel, IsBuiltWithoutOptionsThatTheDriverLacks) {
+    NEEDS_OPENCL();
+    for (const char* const extensions : {"", "cl_arm_non_uniform_work_group_size"})
+        for (const char* const vendor : {"ARM", "HUAWEI"}) {
+            const test_opencl::Disguise disguise({vendor, "", "", "", extensions});
+            const ClReference runtime;
+            EXPECT_EQ(BoundKernel("hundreds").last_value(), 195) << vendor << ' ' << extensions;
+        }
+}
+
 TEST(OpenClKernel, SizesFollowTheShapeAndTheVendor) {
     TarnClRuntime runtime;
     const TarnClLaunchRecord four_by_four = {4, 1, 1, 4, 1};

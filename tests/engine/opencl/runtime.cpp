@@ -60,11 +60,11 @@ TEST(OpenClRuntime, GivesEachVendorItsHintsAndOptions) {
         bool context_hints, queue_hints;
     };
     const char* const both = "cl_khr_fp16 cl_khr_priority_hints";
+    const char* const of_arm = "cl_khr_fp16 cl_khr_priority_hints cl_arm_non_uniform_work_group_size";
     const Row rows[] = {
-        {{"ARM", "Mali-G78", "v1.r44p0", "", both}, "_buffer_half_arm64_mali_valhall_r44p0",
+        {{"ARM", "Mali-G78", "v1.r44p0", "", of_arm}, "_buffer_half_arm64_mali_valhall_r44p0",
          " -cl-arm-non-uniform-work-group-size -DMAD=mad -DUSE_HALF", false, true},
-        {{"HUAWEI"}, "_buffer_half_arm64",
-         " -cl-arm-non-uniform-work-group-size -DMAD=mad -DUSE_HALF_IO", false, false},
+        {{"HUAWEI"}, "_buffer_half_arm64", " -DMAD=mad -DUSE_HALF_IO", false, false},
         {{"QUALCOMM", "", "Adreno(TM) 650", "", both}, "_image_half_arm64_qc_adreno_640",
          " -DWORK_GROUP_SIZE_HINT_ENABLE -DMAD=mad -DUSE_HALF", true, true},
         {{"Samsung", "Xclipse 530", "", "", both}, "_buffer_half_arm64_xclipse_530",
