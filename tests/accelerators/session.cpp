@@ -57,10 +57,7 @@ Bytes Session::run(unsigned seed) {
         else std::ranges::transform(values, bytes.begin(), [](float v) { return uint8_t(127 * (v + 1)); });
     }
     // A device writes its whole buffer back, the CPU only the elements: so both begin with zeros.
-    for (size_t i = inputs; i < buffers.size(); ++i) {
-        std::ranges::fill(buffers[i].bytes, 0);
-        if (!tarn_shm_flush(buffers[i].bytes.data(), 0)) return status = tarn_not_completed, Bytes();
-    }
+    for (size_t i = inputs; i < buffers.size(); ++i) std::ranges::fill(buffers[i].bytes, 0);
     Bytes all;
     status = Tarn_Net_Forward(net, nullptr);
     for (size_t i = inputs; !status && i < buffers.size(); ++i)

@@ -90,8 +90,9 @@ int tarn_vpu_request_forward(VpuForwardRecord* record) {
         {vpu_port_forward, shared.buffer(), both_ways}};
     Port* next = ports + 5;
     for (uint32_t i = 0; i < record->input_count; ++i) *next++ = {vpu_port_inputs + i, record->inputs[i], to_device};
+    // Outputs are flushed too: what the cache still holds of the caller's would replace results when it makes room.
     for (uint32_t i = 0; i < record->output_count; ++i)
-        *next++ = {vpu_port_outputs + i, record->outputs[i], from_device};
+        *next++ = {vpu_port_outputs + i, record->outputs[i], both_ways};
     const Property property(*record, {{0, 24}, {456, 480}, {492, 496}});
     if (run(vpu_library().stream, vpu_forward_algorithm, {ports, next}, property.bytes)) shared.copy_to(record);
     return 0;

@@ -1,7 +1,7 @@
 // What the stand-ins for ION's libraries and for the VPU share: the buffers, which "libion.so" keeps.
 //
 // A buffer has two views, the process's and the device's, and only a cache sync copies between them: a forgotten flush
-// gives a wrong result.
+// gives a wrong result. What the process has written without one may still reach the device, but at a bad time.
 #pragma once
 #include <map>
 #include <mutex>
@@ -11,7 +11,14 @@
 #include "platform/ion.h"
 
 struct IonBuffer {
+    // While the device worked, the cache had to make room.
+    void evict() {
+        for (size_t i = 0; i < mapped.size(); ++i)
+            if (mapped[i] != synced[i]) device[i] = synced[i] = mapped[i];
+    }
+
     std::vector<std::byte> device, mapped;     // empty: it isn't
+    std::vector<std::byte> synced;             // what was mapped at the last sync
     int references = 1;                        // of its handle
     bool shared = false;
 };

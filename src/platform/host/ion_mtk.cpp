@@ -27,6 +27,7 @@ void* ion_mmap(int, void*, size_t size, int, int, int descriptor, off_t offset) 
         IonBuffer* const buffer = ion_driver()->by_descriptor(descriptor);
         if (!buffer || offset || size != buffer->device.size() || !buffer->mapped.empty()) return false;
         buffer->mapped.resize(size);
+        buffer->synced = buffer->mapped;
         address = buffer->mapped.data();
         return true;
     });
@@ -68,6 +69,7 @@ int ion_custom_ioctl(int, unsigned command, void* request) {
         if (sync.type == IonSync::device_will_read)
             std::copy_n(buffer->mapped.begin(), sync.size, buffer->device.begin());
         else std::copy_n(buffer->device.begin(), sync.size, buffer->mapped.begin());
+        std::copy_n(buffer->mapped.begin(), sync.size, buffer->synced.begin());
         return true;
     });
 }

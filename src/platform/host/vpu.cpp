@@ -129,7 +129,13 @@ uint32_t queue(VpuStream*, VpuRequest* request, uint32_t) {
 
 uint32_t wait(VpuStream*, VpuRequest* request) {
     const Request& r = own(request);
-    return !stand_in()->fails("wait") && r.queued && guarded([&] { return r.algorithm->run(r.ports) ? 0 : 1; }) == 0;
+    if (stand_in()->fails("wait") || !r.queued) return false;
+    const bool completed = guarded([&] { return r.algorithm->run(r.ports) ? 0 : 1; }) == 0;
+    const std::lock_guard lock(ion_driver()->mutex);
+    for (auto& [handle, buffer] : ion_driver()->buffers)
+        for (const auto& [port, bytes] : r.ports.all)
+            if (bytes.data() == buffer.device.data()) buffer.evict();
+    return completed;
 }
 
 void destroy(VpuStream* stream) {
