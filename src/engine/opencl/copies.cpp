@@ -9,10 +9,13 @@ uint64_t item_pitch(const ClCopyShape& shape, const ClPitches& host) {
     return host.item ? host.item : shape.blocks * host.block;
 }
 
+// Gaps on the host are the caller's own, and his buffer may end with its last element.
 bool is_one_run(const ClCopyShape& shape, const ClPitches& host, const ClPitches& device) {
+    const bool has_gaps = host.row != shape.row_length || host.plane != shape.rows * host.row ||
+                          host.block != shape.planes * host.plane;
     const bool items_follow = shape.items == 1 || item_pitch(shape, host) == shape.blocks * host.block;
-    return tarn_cl_uses_buffers() && items_follow && host.row == device.row && host.plane == device.plane &&
-           host.block == device.block;
+    return tarn_cl_uses_buffers() && !has_gaps && items_follow && host.row == device.row &&
+           host.plane == device.plane && host.block == device.block;
 }
 
 // Maps the memory around `copy`, which gets its first byte, if the shape lies within it. Images have their own pitches.

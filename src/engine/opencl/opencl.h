@@ -90,7 +90,7 @@ struct ClPitches {                             // elements
     uint64_t row, plane, block;
     uint64_t item = 0;                         // the host's; 0, and on the device: blocks follow one another throughout
 };
-// What lies between rows, planes and blocks on the device becomes 0, unless both sides have the same pitches.
+// What lies between rows, planes and blocks becomes 0 on the device, and stays as it is on the host.
 int tarn_cl_mem_write(const ClCopyShape& shape, const void* from, const ClPitches& host, GpuMemory* to,
                       ClPitches device);
 int tarn_cl_mem_read(const ClCopyShape& shape, GpuMemory* from, ClPitches device, void* to, const ClPitches& host);

@@ -37,13 +37,15 @@ void expect_arrival(TarnNet* net, const Shape& shape, const Side& in, const Side
 TEST(OpenClEdges, EveryTypeAndLayoutKeepsEachElement) {
     NEEDS_OPENCL();
     const ClReference runtime;
-    for (const Shape& shape : {Shape{2, 3, 5, 7}, Shape{2, 3, 4, 8}, Shape{2, 3, 5, 7, 3}})
+    // The second gives planes of 4 × 6 the device's own pitches.
+    const Alignments alignments[] = {none_aligned, {4, 1, 1, 1}, {3, 5, 7, 11}, {1, 1, 1, 128}};
+    for (const Shape& shape : {Shape{2, 3, 5, 7}, Shape{2, 3, 4, 8}, Shape{2, 3, 4, 6}, Shape{2, 3, 5, 7, 3}})
         for (const DataType own : {f32, f16, u8, i16}) {
             OpenNet opened(passage(shape, own, shape.d > 1 ? ncdhw : nchw));
             ASSERT_EQ(opened.status, 0);
             for (const DataType type : {f32, f16, u8, i16})
                 for (const TarnLayout layout : {nchw, nhwc, ncdhw, ndhwc})
-                    for (const Alignments& align : {none_aligned, Alignments{3, 5, 7, 11}, Alignments{1, 1, 1, 128}}) {
+                    for (const Alignments& align : alignments) {
                         if (is_quantised(own) && type != own) continue;
                         expect_arrival(opened.net, shape, {type, layout, align}, {own, nchw});
                         expect_arrival(opened.net, shape, {own, nchw}, {type, layout, align});
