@@ -172,10 +172,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (setup.faces.count > 0 && !state.gpu_runtime) state.gpu_runtime = keep_gpu_runtime();
         return getportraitmask(merged, portrait_mask, setup.faces);
     });
-    if (mask_status != ok) {
-        state.gpu_runtime.reset();   // a driver that has lost its context won't find it again
-        return (mask_status == bad_argument ? bad_argument : no_memory) | (ai ? ai->release() : ok);
-    }
+    // The engine's own numbers would mean other things to the caller.
+    if (mask_status != ok) return (mask_status == bad_argument ? bad_argument : no_memory) | (ai ? ai->release() : ok);
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
 
     // Now it works on the merged frame, beside the alignment.
