@@ -123,6 +123,25 @@ void shift_black_levels(Frames& frames, const BlackShift& shift, float isp_gain)
     }
 }
 
+// A bright frame that has drifted away from the others isn't one of them, and is left out.
+Frames middle_exposure(const Frames& working, int levels, int merged) {
+    Frames middle(working.begin() + levels - 2, working.end() - merged);
+    if (const auto gap = std::ranges::adjacent_find(middle, next_level); gap != middle.end())
+        middle.erase(gap + 1, middle.end());
+    return middle;
+}
+
+// Into the sharper one of the first two, which is frame 0 then. The digital gain is left for later.
+int fuse(Frames& middle, TenebraInitParam& setup) {
+    const int count = int(middle.size());
+    select_frames(middle, std::min(count, 2), count, setup.faces);
+    middle.resize(std::min(middle.size(), most_merged));
+    const float isp_gain = std::exchange(middle[0].ispGain, 1);
+    const int status = brivex_fuse_frames(middle, true, setup);
+    middle[0].ispGain = isp_gain;
+    return status;
+}
+
 // Brings a frame to the exposure of another one, in the samples of a third, which then counts as taken like it.
 void expose_like(const _tag_RAWImage& from, const _tag_RAWImage& like, _tag_RAWImage& to) {
     copy_brightened(from, to, like.shutter * like.sensorGain / (from.sensorGain * from.shutter));
@@ -205,20 +224,12 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
     // Several frames of the middle exposure become one. When that is bright enough, it joins the brightest ones.
     const uint16_t* joined = nullptr;   // the frame with which the one that joins them is aligned
-    Frames middle(working.begin() + levels - 2, working.end() - merged);
-    // A bright frame that has drifted away from the others isn't one of them, and is left out.
-    if (const auto gap = std::ranges::adjacent_find(middle, next_level); gap != middle.end())
-        middle.erase(gap + 1, middle.end());
-    if (const int count = int(middle.size()); count >= 2) {
-        select_frames(middle, std::min(count, 2), count, setup.faces);
-        middle.resize(std::min(middle.size(), most_merged));
-        _tag_RAWImage& fused = middle[0];
-        const float isp_gain = std::exchange(fused.ispGain, 1);
-        const int status = brivex_fuse_frames(middle, true, setup);
-        fused.ispGain = isp_gain;
+    if (Frames middle = middle_exposure(working, levels, merged); middle.size() >= 2) {
         // Without memory all frames but the first are lost. A refusal leaves them alone, and the burst goes on.
+        const int status = fuse(middle, setup);
         if (status == no_memory) return no_memory;
         // The result is in both of the first two frames, exposed like the sharper one.
+        const _tag_RAWImage& fused = middle[0];
         if (status == ok) copy_exposure(fused, working[size_t(levels - 2)]);
         if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
             joined = fused.data;
@@ -240,9 +251,10 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
 
     setup.ref_idx = reference + 2;
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
-    const bool is_joined = joined && MFArray[0].data == working[size_t(n - merged)].data;
+    const uint16_t* aligned_with = MFArray[0].data;
+    if (joined && aligned_with == working[size_t(n - merged)].data) aligned_with = joined;
     for (size_t i = 0; i < burst.input.size(); ++i)
-        if (burst.input[i].data == (is_joined ? joined : MFArray[0].data)) setup.ref_idx = int32_t(i);
+        if (burst.input[i].data == aligned_with) setup.ref_idx = int32_t(i);
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
     if (const int status = report_reference(setup, cancel)) return status;
 
