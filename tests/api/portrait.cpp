@@ -65,5 +65,7 @@ TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
     const auto gained = [&](cv::Rect at) { return roughness(grainy.picture, at) / roughness(smooth.picture, at); };
     EXPECT_GT(gained(places.face), 1.05);      // most of its roughness is its own
     for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) EXPECT_NEAR(gained(wall), 1, 0.02);
+    const int programs = test_opencl::objects();
     EXPECT_EQ(with_a_face(camera, burst, nullptr, 45).status, bad_argument);
+    EXPECT_EQ(test_opencl::objects(), programs);           // the next burst still finds them compiled
 }
