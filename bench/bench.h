@@ -13,8 +13,8 @@
 #include <limits>
 #include <string>
 
-// Freed memory stays with the process. Otherwise a row would tell first of all whether the heap had just given some back,
-// and its pages had to be made anew.
+// Freed memory stays with the process. Otherwise a row would tell first of all whether the heap had just given some
+// back, and its pages had to be made anew.
 inline const bool keeps_memory = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 2047 << 20);
 
 // The fastest of several turns, in milliseconds.
