@@ -3,6 +3,7 @@
 // A buffer has two views, the process's and the device's, and only a cache sync copies between them: a forgotten flush
 // gives a wrong result. What the process has written without one may still reach the device, but at a bad time.
 #pragma once
+#include <cstring>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -13,6 +14,7 @@
 struct IonBuffer {
     // While the device worked, the cache had to make room.
     void evict() {
+        if (std::memcmp(mapped.data(), synced.data(), mapped.size()) == 0) return;   // as it is without a fault
         for (size_t i = 0; i < mapped.size(); ++i)
             if (mapped[i] != synced[i]) device[i] = synced[i] = mapped[i];
     }
