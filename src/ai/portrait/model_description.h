@@ -13,7 +13,7 @@ struct QSegModelDesc {
     int32_t work_height = 0, work_width = 0;   // of the picture and the guides
     int32_t out_height = 0, out_width = 0, out_channels = 0;
     std::vector<QSegNetDesc> nets;
-    bool on_processor = false;                 // true before the call: the GPU is to be left alone
+    bool on_processor = false;                 // whether its nets are; true before the call asks for that
 };
 
 // Each fills the description and returns it. The net is one for OpenCL, or for the CPU where OpenCL can't run it.

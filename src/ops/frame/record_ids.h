@@ -31,6 +31,6 @@ inline constexpr uint32_t record_ids[registry_size] = {
     0x421, 0x422, 0x423, 0x424, 0x425, 0x426, 0x427, 0x428, 0x429, 0x42a, 0x42b, 0x42c, 0x42f, 0x430, 0x431, 0x433,
     0x436, 0x43a, 0x441, 0x442, 0x443, 0x444,
 };
-static_assert(std::ranges::is_sorted(record_ids, std::less_equal()),
+static_assert(std::ranges::adjacent_find(record_ids, std::greater_equal()) == std::end(record_ids),
               "ascending, each ID once, and registry_size in engine/registry.h is how many there are");
 }
