@@ -9,6 +9,7 @@
 
 namespace {
 constexpr int networks_failed = 1001;
+constexpr const char* no_workers = "a network's workers can't be started";
 constexpr int32_t gpu_model = 33617;     // the only one that has a network for the GPU
 constexpr int32_t asks_for_split = 1;    // as iUse_hta
 
@@ -47,7 +48,7 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
     handle.work_mode = handle.on_npu;
     if (handle.model != 3814 && handle.model != gpu_model) {
         log_as(ai_denoise_tag, "Not support this model = %d!(MTK NPU)\n", handle.model);
-        return bad_argument;
+        return keep_reason(bad_argument, "there is no such denoise network");
     }
     const std::vector<std::byte> bytes = npu_blob(handle.model);
     const NpuModelArray model = {int32_t(bytes.size()), bytes.data()};
@@ -56,19 +57,19 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
         network = mcMorlinetMTK_NPUCreateFromArray(1, &model);
         if (!network) {
             log_as(ai_denoise_tag, "mcMorlinetMTK_NPUCreateFromArray failed! \n");
-            return networks_failed;
+            return keep_reason(networks_failed, "the neural runtime refuses the denoise network");
         }
         pool = TaskPool_Create(nullptr, 2);
-        if (!pool) return networks_failed;
+        if (!pool) return keep_reason(networks_failed, no_workers);
     }
     handle.pool = TaskPool_Create(nullptr, handle.instance_count);
-    return handle.pool ? ok : networks_failed;
+    return handle.pool ? ok : keep_reason(networks_failed, no_workers);
 }
 
 int create_gpu_net(AIDenoiseHandle& handle) {
     if (handle.model != gpu_model) {
         log_as(ai_denoise_tag, "Not support this model = %d!(GPU)\n", handle.model);
-        return bad_argument;
+        return keep_reason(bad_argument, "there is no such denoise network");
     }
     return guarded([&] {
         // At the size of a tile: its input is filled before a first run could reshape it.
@@ -79,7 +80,7 @@ int create_gpu_net(AIDenoiseHandle& handle) {
 
 // Where the GPU can't help, the instances work alone.
 void try_split_mode(AIDenoiseHandle& handle) {
-    if (create_gpu_net(handle) != ok) return;
+    if (create_gpu_net(handle) != ok) return forget_reason();
     handle.split_pool = TaskPool_Create(nullptr, 2);
     if (handle.split_pool) handle.work_mode = handle.split;
     else handle.gpu_net.release();

@@ -15,11 +15,19 @@ namespace {
 // The pipeline's settings are those of the whole process: while one handle is at work, others wait.
 std::mutex at_work;
 
-template <class Body> int one_at_a_time(Body&& body) {
-    return guarded([&] {
+// An exported function: the log says why it fails.
+template <class Body> int answer(Body&& body, const char* function = __builtin_FUNCTION()) {
+    const int status = guarded(body);
+    tell(function, status);
+    return status;
+}
+
+template <class Body> int one_at_a_time(Body&& body, const char* function = __builtin_FUNCTION()) {
+    return answer([&] {
         const std::lock_guard lock(at_work);
+        forget_reason();                       // of what went wrong in an earlier call, and did no harm
         return body();
-    });
+    }, function);
 }
 
 size_t work_buffer_size(int64_t pixels) {
@@ -102,7 +110,7 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
 }
 
 int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height) {
-    return guarded([&] {
+    return answer([&] {
         require(handle, bad_argument);
         *handle = nullptr;
         auto context = std::make_unique<VrlContext>();
@@ -117,18 +125,19 @@ int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_
                 context->work_buffer = WorkBuffer(work_buffer_size(int64_t{width} * context->height));
         }
         *handle = context.release();
-        return has_size ? ok : bad_argument;
+        require(has_size, bad_argument, "width and height must be positive");
+        return ok;
     });
 }
 
 int NOR_VRL_PreProcess(VrlContext* context) {
     return one_at_a_time([&] {
         require(context, bad_argument);
-        require(context->work_buffer.data(), not_set_up);
+        require(context->work_buffer.data(), not_set_up, "NOR_VRL_Init has refused this handle's size or camera mode");
         if (context->pipeline) return int{ok};
         const int status = guarded([&] {
             context->mem_mgr = MMemMgrCreate(context->work_buffer.data(), context->work_buffer.size());
-            require(context->mem_mgr, no_memory);
+            require(context->mem_mgr, no_memory, "the working buffer can't be managed");
             context->platform = 4;
             context->initialized = true;
             context->init_param = setup_for(*context);
@@ -140,11 +149,12 @@ int NOR_VRL_PreProcess(VrlContext* context) {
 }
 
 int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images) {
-    return guarded([&] {
+    return answer([&] {
         require(context && info && images, bad_argument);
-        require(context->pipeline, not_set_up);
+        require(context->pipeline, not_set_up, "NOR_VRL_PreProcess comes first");
         const int32_t i = images->frame_index, count = images->frame_count;
-        require(count >= 1 && count <= VRL_MAX_FRAMES && i >= 0 && i < count, bad_argument);
+        require(count >= 1 && count <= VRL_MAX_FRAMES && i >= 0 && i < count, bad_argument,
+                "frame_index or frame_count is out of range");
 
         KVIMOFFSCREEN image = images->images[i];
         image.i32Height = picture_height(image.i32Width, image.i32Height);
@@ -172,7 +182,7 @@ int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImag
             require(output && crop, bad_argument);
             const KVIMOFFSCREEN& image = output->images[0];
             *crop = {0, 0, image.i32Width, image.i32Height};
-            require(context->pipeline, not_set_up);
+            require(context->pipeline, not_set_up, "NOR_VRL_PreProcess comes first");
             dump_raw_info(*context, faces, scene_mode);
             return run(*context, faces, image, tuning, crop, {cancel_callback, cancel_user_data});
         });
@@ -205,6 +215,7 @@ int NOR_VRL_PostProcess(VrlContext* context) {
     return one_at_a_time([&] {
         require(context, bad_argument);
         context->end_burst();
+        require(context->pipeline, nothing_to_do, "the handle isn't set up");
         return context->release_pipeline();
     });
 }

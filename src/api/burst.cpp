@@ -11,59 +11,52 @@
 namespace {
 constexpr int grid = 17;   // cells on each side of the lens-shading table
 
-// A status stands for many mistakes: the log says which one it was.
-void expect(bool holds, const char* otherwise, Status status = bad_argument) {
-    if (holds) return;
-    report_error("Bad argument", "check_burst", __FILE__, __LINE__, otherwise);
-    throw Fault(status);
-}
-
 bool positive(float v) { return std::isfinite(v) && v > 0; }
 
 float white_balance(const VrlInputInfo& info, int pattern, Channel c) { return info.channelGain[site_of(pattern, c)]; }
 
 void check_image(const KVIMOFFSCREEN& image) {
-    expect(image.i32Width > 0 && image.i32Height > 0 && image.i32Width % 2 == 0 && image.i32Height % 2 == 0,
-           "width and height must be even!");
-    expect(image.pu8Plane[0], "an image has no samples!");
-    expect(image.i32Pitch[0] == 0 || image.i32Pitch[0] >= 2 * int64_t{image.i32Width},
-           "a pitch is shorter than a row!");
+    require(image.i32Width > 0 && image.i32Height > 0 && image.i32Width % 2 == 0 && image.i32Height % 2 == 0,
+            bad_argument, "width and height must be even");
+    require(image.pu8Plane[0], bad_argument, "an image has no samples");
+    require(image.i32Pitch[0] == 0 || image.i32Pitch[0] >= 2 * int64_t{image.i32Width}, bad_argument,
+            "a pitch is shorter than a row");
 }
 
 void check_black_levels(const VrlInputInfo& info, int depth) {
     for (const int32_t level : info.blackLevel)
-        expect(level >= 0 && level < (1 << depth) - 1, "a black level is out of range!");
+        require(level >= 0 && level < (1 << depth) - 1, bad_argument, "a black level is out of range");
 }
 
 void check_lens_shading(const VrlInputInfo& info) {
     if (!info.bEnableLSC) return;
     const _tag_NOR_LenshadingTable lsc = lens_shading(info);
     for (const auto& table : lsc.flscTable)
-        expect(std::all_of(table, table + grid * grid, positive), "a lens-shading gain isn't positive!");
+        require(std::all_of(table, table + grid * grid, positive), bad_argument, "a lens-shading gain isn't positive");
 }
 
 void check_exposure(const VrlInputInfo& info, int pattern) {
     const float exposure = info.shutter * info.sensorGain * info.ispGain;
     for (const float factor : {info.shutter, info.sensorGain, info.ispGain, exposure})
-        expect(positive(factor), "shutter, sensorGain and ispGain must be positive!");
+        require(positive(factor), bad_argument, "shutter, sensorGain and ispGain must be positive");
     for (const Channel c : {channel_r, channel_gr, channel_b})
-        expect(positive(white_balance(info, pattern, c)), "a white-balance gain isn't positive!");
+        require(positive(white_balance(info, pattern, c)), bad_argument, "a white-balance gain isn't positive");
 }
 }
 
 void check_burst(const VrlContext& context, const KVIMOFFSCREEN& output) {
     const VrlInputImages& burst = context.input_images;
     const bool* const end = context.added + burst.frame_count;
-    require(std::any_of(context.added, end, std::identity()), nothing_to_do);
-    expect(std::all_of(context.added, end, std::identity()), "a frame of the burst is missing!");
+    require(std::any_of(context.added, end, std::identity()), nothing_to_do, "no frame was added");
+    require(std::all_of(context.added, end, std::identity()), bad_argument, "a frame of the burst is missing");
 
     const uint32_t format = burst.images[0].u32PixelArrayFormat;
     const auto check = [&](const KVIMOFFSCREEN& image, int32_t height) {
         const int depth = RawFormat(image.u32PixelArrayFormat).depth;
-        expect(depth != 0 && depth != 16, "a pixel format isn't Bayer of 10, 12 or 14 bits!", unsupported_format);
-        expect(image.u32PixelArrayFormat == format, "frames and output must have one format!");
-        expect(image.i32Width == context.width && height == context.height,
-               "frames and output must have the size given to NOR_VRL_Init!");
+        require(depth != 0 && depth != 16, unsupported_format, "a pixel format isn't Bayer of 10, 12 or 14 bits");
+        require(image.u32PixelArrayFormat == format, bad_argument, "frames and output must have one format");
+        require(image.i32Width == context.width && height == context.height, bad_argument,
+                "frames and output must have the size given to NOR_VRL_Init");
         check_image(image);
     };
     for (int i = 0; i < burst.frame_count; ++i) {
@@ -77,10 +70,10 @@ void check_burst(const VrlContext& context, const KVIMOFFSCREEN& output) {
 
 void check_single(const KVIMOFFSCREEN& image, const VrlInputInfo& info) {
     const int depth = RawFormat(image.u32PixelArrayFormat).depth;
-    require(depth != 0, unsupported_format);
+    require(depth != 0, unsupported_format, "the pixel format isn't Bayer");
     check_image(image);
     check_black_levels(info, depth);
-    expect(positive(info.ispGain), "ispGain must be positive!");
+    require(positive(info.ispGain), bad_argument, "ispGain must be positive");
     check_lens_shading(info);
 }
 

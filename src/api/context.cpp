@@ -6,7 +6,7 @@
 
 WorkBuffer::WorkBuffer(size_t size) : size_(size) {
     void* const mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    require(mapping != MAP_FAILED, no_memory);
+    if (mapping == MAP_FAILED) throw Fault(no_memory, "no working buffer of " + std::to_string(size) + " bytes");
     data_ = mapping;
 }
 

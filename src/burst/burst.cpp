@@ -84,7 +84,7 @@ void require_tone_mappable(const KVIMOFFSCREEN& frame, const QHDRP_FaceList* fac
 
 int QHDRP_HDRPLUS_Init(MemMgrHandle memory, uint32_t convMode, HDRPHandle** handle) {
     void* const block = MMemAlloc(memory, sizeof(HDRPHandle));
-    if (!block) return no_memory;
+    if (!block) return keep_reason(no_memory, "no room for a handle");
     *handle = new (block) HDRPHandle{.memory = memory, .convMode = convMode};
     (*handle)->transform.fill(QHDRP_Transform::eye());
     return ok;

@@ -84,7 +84,7 @@ int QHDRP_MergeTiles(MemMgrHandle memory, const MergeWorkRecord& merge, bool reg
 
         for (Worker& worker : workers) {
             worker.thread = QHDRP_CreateThread(QHDRP_TileWorker, &worker);
-            if (!worker.thread) shared.fail(no_thread);
+            if (!worker.thread) shared.fail(keep_reason(no_thread, "a worker of the merge can't be started"));
         }
         for (const Worker& worker : workers) {
             QHDRP_JoinThread(worker.thread);

@@ -9,15 +9,19 @@
 #include "common/check.h"
 #include "platform/memory.h"
 
+inline std::string no_room_for(size_t bytes, MemMgrHandle manager) {
+    return (manager ? "the memory manager" : "the heap") + (" has no room for " + std::to_string(bytes)) + " bytes";
+}
+
 template <class T> class Buffer {
     static_assert(std::is_trivially_destructible_v<T>);
 
 public:
     Buffer() = default;
-    Buffer(MemMgrHandle manager, size_t count) : manager_(manager), count_(count) {
-        require(count <= SIZE_MAX / 2 / sizeof(T), no_memory);
-        data_ = static_cast<T*>(MMemAlloc(manager, count * sizeof(T)));
-        require(data_, no_memory);
+    Buffer(MemMgrHandle manager, size_t count, std::source_location place = std::source_location::current())
+        : manager_(manager), count_(count) {
+        if (count <= SIZE_MAX / 2 / sizeof(T)) data_ = static_cast<T*>(MMemAlloc(manager, count * sizeof(T)));
+        if (!data_) throw Fault(no_memory, no_room_for(count * sizeof(T), manager), place);
     }
     Buffer(Buffer&& other) noexcept { swap(other); }
     Buffer& operator=(Buffer&& other) noexcept {

@@ -3,8 +3,7 @@
 #include <utility>
 
 #include "common/bayer.h"
-#include "common/check.h"
-#include "common/log.h"
+#include "dkr/stage.h"
 
 AiRun::AiRun(MemMgrHandle memory, TenebraState& state, const Cancel& cancel, const _tag_RAWImage& frame)
     : memory_(memory), state_(state), cancel_(cancel) {
@@ -13,6 +12,7 @@ AiRun::AiRun(MemMgrHandle memory, TenebraState& state, const Cancel& cancel, con
     const int status = AIDenoise_GPUPrePostInit(memory, state.ai, &state.ai_param);
     ready_ = status == ok;
     if (!ready_) log_at(1, "AIDenoise_GPUPrePostInit failed and error code =%d", status);
+    tell(keeps_noise, status);
 }
 
 void AiRun::describe(const _tag_RAWImage& frame) {
@@ -37,6 +37,7 @@ void AiRun::start(const _tag_RAWImage& frame) {
 int AiRun::wait() {
     const int status = waitAIThread(state_);
     if (status != ok) log_at(1, "AIDenoise_Process failed and error code =%d", status);
+    tell(keeps_noise, status);
     return status;
 }
 

@@ -11,7 +11,7 @@ int param_log(MemMgrHandle memory, const TenebraState& state, const std::vector<
     static constexpr const char* patterns[] = {"QBP_RGGB", "QBP_GRBG", "QBP_GBRG", "QBP_BGGR"};
     const auto fits = [&](const auto& image) { return image.width == setup.width && image.height == setup.height; };
     if (!std::ranges::all_of(frames, fits) || output.i32Width != setup.width || output.i32Height != setup.height)
-        return bad_argument;
+        return keep_reason(bad_argument, "frames and output must have the size of the set-up");
 
     log_at(1, "function %s in", __func__);
     log_at(1, "input size=%d,fnum=%d", int(frames.size()), int(frames.size()));

@@ -47,12 +47,9 @@ cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle) {
     const cv::Mat3b picture(height, width);
     const cv::Mat1b mask(height, width);
     const KVIMOFFSCREEN image = {format_bgr, bgr.cols, bgr.rows, {bgr.data}, {int32_t(bgr.step)}};
-    const int prepared = stage("QSEG_PreProcess", [&] {
+    require_ok(stage("QSEG_PreProcess", [&] {
         return QSEG_PreProcess(seg.handle, &image, nullptr, uint32_t(angle), picture.data, qseg_bilinear);
-    });
-    if (prepared == bad_argument)
-        report_error("Bad argument", "get_portrait_mask", __FILE__, __LINE__, "faces can't be turned by this angle!");
-    require_ok(prepared);
+    }));
     require_ok(stage("QSEG_DoSegment_SoftMaskOut", [&] {
         return QSEG_DoSegment_SoftMaskOut(seg.handle, picture.data, mask.data);
     }));

@@ -187,20 +187,17 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         return std::abs(frame.ev - last.ev) <= same_exposure;
     }));
     log_at(1, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", merged, levels);
-    const auto refuse = [](const char* why) {
-        report_error("Bad argument", "preprocess", __FILE__, __LINE__, why);
-        return bad_argument;
-    };
     // Frames of one exposure that vary by about a step can look like levels, and would be used twice.
     if (merged < 2 || levels < 2 || levels > 3 || levels - 1 + merged > n)
-        return refuse("incorrect input array setting!");
-    if (levels == 2 && setup.camerastate != state_linear) return refuse("input array must have three different ev!");
+        return keep_reason(bad_argument, "incorrect input array setting!");
+    if (levels == 2 && setup.camerastate != state_linear)
+        return keep_reason(bad_argument, "input array must have three different ev!");
 
     // Without lens shading the samples have their digital gain already, and no black level.
     _tag_NOR_LenshadingTable& lsc = setup.lsc;
     const int black = working[0].blackLevel[0];
     if (lsc.bEnableLSC ? black <= 0 || !(lsc.flscTable[0][0] > 0) : black != 0)
-        return refuse("lens shading and black level don't go together!");
+        return keep_reason(bad_argument, "lens shading and black level don't go together!");
     if (!lsc.bEnableLSC)
         for (_tag_RAWImage& frame : working) {
             frame.sensorGain = frame.totalGain;

@@ -9,6 +9,9 @@
 #include "common/check.h"
 #include "common/log.h"
 
+// What the log says of a denoise that has failed: the run goes on without it.
+constexpr const char* keeps_noise = "a frame keeps its noise";
+
 class Stages {
 public:
     explicit Stages(const char* name) : timer_(name) {}

@@ -81,7 +81,8 @@ int Tenebra_Init(MemMgrHandle memory, TenebraState** state, TenebraInitParam* se
     log_at(1, "ai_workmode=%d,ai_model_index[0]=%d", setup->ai_workmode, setup->ai_model_index[0]);
     log_at(1, "enable_bpc=%d,enable_inputgic=%d", int(setup->enable_bpc), int(setup->enable_inputgic));
 
-    if (setup->width < 4 || setup->height < 4) return bad_argument;   // comes from the caller, unlike the other two
+    if (setup->width < 4 || setup->height < 4)         // comes from the caller, unlike the other two
+        return keep_reason(bad_argument, "frames must have 4 x 4 px or more");
     const int ai_workmode = setup->ai_workmode, loglevel = setup->loglevel;
     INVARIANT(ai_workmode >= 0 && ai_workmode <= 2);
     INVARIANT(loglevel >= 0 && loglevel <= 4);

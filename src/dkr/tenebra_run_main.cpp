@@ -102,7 +102,7 @@ enum class Ends { on_any, on_cancel };
 int check_cancel(const Cancel& cancel, Ends ends) {
     const int answer = cancel();
     if (answer == cancelled) log_at(1, "%s return error code=%d", __func__, answer);
-    return ends == Ends::on_any || answer == cancelled ? answer : ok;
+    return ends == Ends::on_any || answer == cancelled ? keep_reason(answer, "the caller's answer ends the run") : ok;
 }
 }
 
@@ -219,7 +219,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (effect.sharpness == 0) return;
         KVIMOFFSCREEN frame = {};
         convertRaw2Kvim(samples(merged), &frame, merged.bayer, merged.bitDepth);
-        raw_sharp(nullptr, &frame, &frame, {.strength = effect.sharpness, .strength_base = effect.sharpness});
+        const SharpSettings settings = {.strength = effect.sharpness, .strength_base = effect.sharpness};
+        tell("the picture isn't sharpened", raw_sharp(nullptr, &frame, &frame, settings));
         dump(merged, "%s/hdr_sharp.raw");
     });
     if (const int status = check_cancel(cancel, Ends::on_any)) return status;

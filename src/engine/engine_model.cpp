@@ -35,9 +35,9 @@ int EngineModel::load(MemMgrHandle manager, Bytes graph, Bytes weights) {
         block_ = {manager, block_size};
         weights_ = {manager, weights_size + weights_alignment};
         if (workspace_size) workspace_ = {manager, workspace_size};
-    } catch (const Fault&) {
+    } catch (const Fault& fault) {
         release();
-        return tarn_no_room;
+        return keep_reason(tarn_no_room, fault.what(), fault.place);
     }
     std::fill(std::copy_n(graph.data(), std::min(graph.size(), block_size), block_.data()), block_.end(), std::byte{});
     aligned_weights_ = aligned_part(weights_, weights_size);

@@ -17,6 +17,8 @@ struct Calls {
         : burst(from), images(burst.images()), output(images), picture(burst.options.size) {
         output.images[0].pu8Plane[0] = picture.data;
     }
+    int refusals = 0;
+
     // The first status that isn't 0. A run ends the burst even when a frame was refused.
     int make(VrlContext* handle) {
         int refused = ok;
@@ -25,8 +27,10 @@ struct Calls {
             if (i == left_out) continue;
             const int status = NOR_VRL_AddOneInputInfo(handle, &burst.info[size_t(i)], &images);
             if (refused == ok) refused = status;
+            refusals += status != ok;
         }
         const int status = process(handle);
+        refusals += status != ok;
         return refused == ok ? status : refused;
     }
     int process(VrlContext* handle) {
@@ -39,40 +43,54 @@ struct Calls {
 struct BadCalls {
     const char* name;
     int status;
+    const char* reason;            // part of the log's line
     void (*spoil)(Calls&);
 };
 const BadCalls bad_bursts[] = {
-    {"25 frames", bad_argument, [](Calls& c) { c.images.frame_count = 25; }},
-    {"fewer frames than are added", bad_argument, [](Calls& c) { c.images.frame_count = 5; }},
-    {"no frame count", bad_argument, [](Calls& c) { c.images.frame_count = 0; }},
-    {"a frame is missing", bad_argument, [](Calls& c) { c.left_out = 3; }},
-    {"another size", bad_argument, [](Calls& c) { c.images.images[2].i32Width -= 2; }},
-    {"a height below 0", bad_argument,
+    {"25 frames", bad_argument, "frame_count is out of range", [](Calls& c) { c.images.frame_count = 25; }},
+    {"fewer frames than are added", bad_argument, "frame_count is out of range",
+     [](Calls& c) { c.images.frame_count = 5; }},
+    {"no frame count", bad_argument, "frame_count is out of range", [](Calls& c) { c.images.frame_count = 0; }},
+    {"a frame is missing", bad_argument, "a frame of the burst is missing", [](Calls& c) { c.left_out = 3; }},
+    {"another size", bad_argument, "size given to NOR_VRL_Init", [](Calls& c) { c.images.images[2].i32Width -= 2; }},
+    {"a height below 0", bad_argument, "",    // with a copy the sides are looked at first
      [](Calls& c) { c.images.images[3].i32Height = std::numeric_limits<int>::min(); --c.images.images[3].i32Width; }},
-    {"an output of another size", bad_argument, [](Calls& c) { c.output.images[0].i32Height += 2; }},
-    {"another pattern", bad_argument, [](Calls& c) { c.images.images[4].u32PixelArrayFormat += 1; }},
-    {"an output of another depth", bad_argument, [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3337; }},
-    {"16 bits", unsupported_format, [](Calls& c) { c.images.images[0].u32PixelArrayFormat = 3361; }},
-    {"an output of 16 bits", unsupported_format, [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3361; }},
-    {"an unknown format", unsupported_format, [](Calls& c) { c.images.images[1].u32PixelArrayFormat = 3341; }},
-    {"nowhere to report the crop", bad_argument, [](Calls& c) { c.valid = nullptr; }},
-    {"no samples", bad_argument, [](Calls& c) { c.images.images[5].pu8Plane[0] = nullptr; }},
-    {"an output without samples", bad_argument, [](Calls& c) { c.output.images[0].pu8Plane[0] = nullptr; }},
-    {"rows shorter than the width", bad_argument,
+    {"an output of another size", bad_argument, "size given to NOR_VRL_Init",
+     [](Calls& c) { c.output.images[0].i32Height += 2; }},
+    {"another pattern", bad_argument, "one format", [](Calls& c) { c.images.images[4].u32PixelArrayFormat += 1; }},
+    {"an output of another depth", bad_argument, "one format",
+     [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3337; }},
+    {"16 bits", unsupported_format, "10, 12 or 14 bits",
+     [](Calls& c) { c.images.images[0].u32PixelArrayFormat = 3361; }},
+    {"an output of 16 bits", unsupported_format, "10, 12 or 14 bits",
+     [](Calls& c) { c.output.images[0].u32PixelArrayFormat = 3361; }},
+    {"an unknown format", unsupported_format, "10, 12 or 14 bits",
+     [](Calls& c) { c.images.images[1].u32PixelArrayFormat = 3341; }},
+    {"nowhere to report the crop", bad_argument, "api/api.cpp", [](Calls& c) { c.valid = nullptr; }},
+    {"no samples", bad_argument, "no samples", [](Calls& c) { c.images.images[5].pu8Plane[0] = nullptr; }},
+    {"an output without samples", bad_argument, "no samples",
+     [](Calls& c) { c.output.images[0].pu8Plane[0] = nullptr; }},
+    {"rows shorter than the width", bad_argument, "shorter than a row",
      [](Calls& c) { c.images.images[1].i32Pitch[0] = 2 * c.images.images[1].i32Width - 2; }},
-    {"rows that go backwards", bad_argument, [](Calls& c) { c.output.images[0].i32Pitch[0] = -4096; }},
-    {"a shutter of 0", bad_argument, [](Calls& c) { c.burst.info[0].shutter = 0; }},
-    {"no sensor gain", bad_argument, [](Calls& c) { c.burst.info[1].sensorGain = not_a_number; }},
-    {"an infinite ISP gain", bad_argument, [](Calls& c) { c.burst.info[2].ispGain = 1 / 0.0f; }},
-    {"exposures beyond all numbers", bad_argument,
+    {"rows that go backwards", bad_argument, "shorter than a row",
+     [](Calls& c) { c.output.images[0].i32Pitch[0] = -4096; }},
+    {"a shutter of 0", bad_argument, "must be positive", [](Calls& c) { c.burst.info[0].shutter = 0; }},
+    {"no sensor gain", bad_argument, "must be positive", [](Calls& c) { c.burst.info[1].sensorGain = not_a_number; }},
+    {"an infinite ISP gain", bad_argument, "must be positive", [](Calls& c) { c.burst.info[2].ispGain = 1 / 0.0f; }},
+    {"exposures beyond all numbers", bad_argument, "must be positive",
      [](Calls& c) { c.burst.info[0].shutter = c.burst.info[0].sensorGain = 1e30f; }},
-    {"a white balance of 0", bad_argument, [](Calls& c) { c.burst.info[5].channelGain[3] = 0; }},
-    {"black above white", bad_argument, [](Calls& c) { c.burst.info[3].blackLevel[2] = 4095; }},
-    {"black below 0", bad_argument, [](Calls& c) { c.burst.info[3].blackLevel[0] = std::numeric_limits<int>::min(); }},
-    {"a hole in the lens shading", bad_argument, [](Calls& c) { c.burst.info[0].flscTable[2][288] = -1; }},
-    {"no lens shading, but a black level", bad_argument, [](Calls& c) { c.burst.info[0].bEnableLSC = 0; }},
-    {"two exposures", bad_argument, [](Calls& c) { c.burst.info[5].shutter = c.burst.info[4].shutter; }},
-    {"one frame at the brightest exposure", bad_argument,
+    {"a white balance of 0", bad_argument, "white-balance gain", [](Calls& c) { c.burst.info[5].channelGain[3] = 0; }},
+    {"black above white", bad_argument, "black level is out of range",
+     [](Calls& c) { c.burst.info[3].blackLevel[2] = 4095; }},
+    {"black below 0", bad_argument, "black level is out of range",
+     [](Calls& c) { c.burst.info[3].blackLevel[0] = std::numeric_limits<int>::min(); }},
+    {"a hole in the lens shading", bad_argument, "lens-shading gain",
+     [](Calls& c) { c.burst.info[0].flscTable[2][288] = -1; }},
+    {"no lens shading, but a black level", bad_argument, "don't go together",
+     [](Calls& c) { c.burst.info[0].bEnableLSC = 0; }},
+    {"two exposures", bad_argument, "three different ev",
+     [](Calls& c) { c.burst.info[5].shutter = c.burst.info[4].shutter; }},
+    {"one frame at the brightest exposure", bad_argument, "incorrect input array",
      [](Calls& c) { for (int i = 1; i < 4; ++i) c.burst.info[size_t(i)].shutter = 25; }},
 };
 }
@@ -86,27 +104,17 @@ TEST(BadCalls, ABurstIsRefusedWithItsStatusAndTheNextOneRuns) {
         for (const BadCalls& bad : bad_bursts) {
             Calls calls(burst);
             bad.spoil(calls);
-            EXPECT_EQ(calls.make(camera.handle), bad.status) << bad.name << ", hard copy " << hard_copy;
+            const std::vector<std::string> errors = errors_of([&] {
+                EXPECT_EQ(calls.make(camera.handle), bad.status) << bad.name << ", hard copy " << hard_copy;
+            });
+            ASSERT_EQ(int(errors.size()), calls.refusals) << bad.name;
+            EXPECT_NE(errors[0].find(bad.reason), std::string::npos) << bad.name << ": " << errors[0];
             EXPECT_EQ(host::blocks_held(), held) << bad.name;
             EXPECT_EQ(Calls(burst).process(camera.handle), nothing_to_do) << bad.name;   // the frames may be gone
         }
         EXPECT_EQ(camera.take(burst).status, ok);
         EXPECT_EQ(Calls(burst).process(camera.handle), nothing_to_do);
     }
-}
-
-TEST(BadCalls, TheLogSaysWhatWasWrongWithABurst) {
-    const NightBurst burst = shoot({.size = {64, 48}});
-    const auto log_of = [&](void (*spoil)(Calls&)) {
-        Calls calls(burst);
-        spoil(calls);
-        testing::internal::CaptureStderr();
-        EXPECT_NE(calls.make(Camera(burst.options.size).handle), ok);
-        return testing::internal::GetCapturedStderr();
-    };
-    EXPECT_NE(log_of([](Calls& c) { c.left_out = 3; }).find("a frame of the burst is missing!"), std::string::npos);
-    EXPECT_NE(log_of([](Calls& c) { c.images.images[1].u32PixelArrayFormat = 1; }).find("pixel format"),
-              std::string::npos);
 }
 
 TEST(BadCalls, EachFunctionSaysWhatItMisses) {

@@ -6,6 +6,8 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "api/context.h"
 #include "support/needs_denoise.h"
 #include "support/night_burst.h"
@@ -51,6 +53,17 @@ struct Camera {
         return shot;
     }
 };
+
+// What a call writes into the log at error priority, a line each.
+template <class Call> std::vector<std::string> errors_of(Call&& call) {
+    testing::internal::CaptureStderr();
+    call();
+    std::istringstream log(testing::internal::GetCapturedStderr());
+    std::vector<std::string> errors;
+    for (std::string line; std::getline(log, line);)
+        if (line.starts_with("E/")) errors.push_back(line);
+    return errors;
+}
 
 inline bool same_pixels(const cv::Mat& a, const cv::Mat& b) {
     return a.size() == b.size() && cv::norm(a, b, cv::NORM_INF) == 0;

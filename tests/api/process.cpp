@@ -1,6 +1,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 
 #include "api/camera.h"
@@ -90,22 +91,32 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
     const int running = threads_not_joined();
     int asked = 0, n = 0;
     do {
-        host::fail_allocation(++n);
-        VrlContext* handle = nullptr;
-        int status = NOR_VRL_Init(&handle, 1, size.width, size.height);
-        if (status == ok) status = NOR_VRL_PreProcess(handle);
-        NOR_VRL_Uninit(&handle);
-        asked = host::fail_allocation(0);
+        int status = ok;
+        const std::vector<std::string> errors = errors_of([&] {
+            host::fail_allocation(++n);
+            VrlContext* handle = nullptr;
+            status = NOR_VRL_Init(&handle, 1, size.width, size.height);
+            if (status == ok) status = NOR_VRL_PreProcess(handle);
+            NOR_VRL_Uninit(&handle);
+            asked = host::fail_allocation(0);
+        });
         EXPECT_EQ(status == ok, asked < n) << n;
+        EXPECT_EQ(errors.size(), status == ok ? 0 : 1) << n;
     } while (n <= asked);
 
     {
         Camera camera(size);
         n = 0;
         do {
-            host::fail_allocation(++n);
-            const Shot shot = camera.take(burst);
-            asked = host::fail_allocation(0);
+            Shot shot;
+            const std::vector<std::string> errors = errors_of([&] {
+                host::fail_allocation(++n);
+                shot = camera.take(burst);
+                asked = host::fail_allocation(0);
+            });
+            if (shot.status != ok || !same_pixels(shot.picture, expected.picture)) {
+                EXPECT_EQ(errors.size(), 1u) << n << ": " << shot.status;
+            }
             if (shot.status == ok)   // perhaps with more noise
                 for (const cv::Rect& patch : burst.scene.patches) {
                     const cv::Rect inside(patch.tl() + cv::Point(8, 8), patch.br() - cv::Point(8, 8));
@@ -117,6 +128,41 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
     }
     EXPECT_EQ(host::blocks_held(), held);
     EXPECT_EQ(threads_not_joined(), running);
+}
+
+TEST(Process, TheLogSaysWhyItFailsOrWhatIsMissing) {
+    const auto run = [](cv::Size size, const Wishes& wishes = {}) {
+        Camera camera(size);
+        return camera.take(shoot({.size = size, .depth = 12, .shift = 0, .rotation = 0}), wishes).status;
+    };
+    Canceller canceller{1};
+    const struct {
+        const char *property, *value;
+        int status;
+        std::vector<const char*> line;         // parts of it; none: no line
+        std::function<int()> call;
+    } cases[] = {
+        {"vendor.norvale.vrl_8MBWorkingbuffer", "1", no_memory, {"NOR_VRL_Process", "tenebra_run_main.cpp", "1572864 bytes"},
+         [&] { return run({1024, 768}); }},
+        {"vendor.norvale.vrl_8MBWorkingbuffer", "1", ok, {"keeps its noise", "ai/denoise_burst.cpp", " bytes"},
+         [&] { return run({640, 480}); }},
+        {"neuron_orders", "identity fail=2", ok, {"keeps its noise"}, [&] { return run({640, 480}); }},
+        {"neuron_orders", "identity", cancelled, {},
+         [&] { return run({640, 480}, {.cancel = answer, .user_data = &canceller}); }},
+        {"neuron_orders", "refuse", 1001, {"NOR_VRL_PreProcess", "status 1001"}, [] {
+            VrlContext* handle = nullptr;
+            NOR_VRL_Init(&handle, 1, 640, 480);
+            const int status = NOR_VRL_PreProcess(handle);
+            NOR_VRL_Uninit(&handle);
+            return status;
+        }},
+    };
+    for (const auto& c : cases) {
+        const Property set(c.property, c.value);
+        const std::vector<std::string> errors = errors_of([&] { EXPECT_EQ(c.call(), c.status) << c.value; });
+        ASSERT_EQ(errors.size(), c.line.empty() ? 0 : 1) << c.value << ' ' << c.status;
+        for (const char* const part : c.line) EXPECT_NE(errors[0].find(part), std::string::npos) << errors[0];
+    }
 }
 
 TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {

@@ -168,6 +168,6 @@ int QSEG_RotatePacked(int32_t angle, const uint8_t* source, uint8_t* destination
     const Out8 to = packed_rows(destination, turned_size(source_size, angle), channels);
     if (angle == 0 || angle == 360) copy_plane(from, to);
     else if (is_a_turn(angle)) rotate_pixels(angle, from, to, channels);
-    else return bad_argument;
+    else return keep_reason(bad_argument, "a picture can't be turned by this angle");
     return ok;
 }

@@ -55,6 +55,7 @@ int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle) {
         *handle = new QSegHandle(mem, model_id);
         const int status = guarded([&] { return set_up(**handle, false); });
         if (status == ok || !(*handle)->on_gpu) return status;
+        forget_reason();
         return set_up(**handle, true);         // a phone's driver may refuse a kernel that others build
     });
 }
@@ -99,6 +100,7 @@ int QSEG_DoSegment_SoftMaskOut(QSegHandle* handle, const uint8_t* picture, uint8
         };
         if (const int status = guarded(segment)) {
             require(handle->on_gpu, status);
+            forget_reason();
             set_up(*handle, true);             // a driver may also refuse to run what it has built
             segment();
         }

@@ -40,6 +40,7 @@ void get_warp_martix(RAW_HDR& hdr) {
     make_thumbnails(hdr, hdr.ref_id, 1);
     const cv::Mat& reference = hdr.gray_track[hdr.ref_id];
     const auto tracker = initTracker(nullptr, reference, hdr.fusion_num);
+    if (!tracker) tell("exposures are fused as they lie", no_memory);
     log_at(2, "ref img valid point =%d ", tracker ? tracker->pointCount() : 0);
 
     for (int i = 0; i < hdr.ref_id; ++i) {

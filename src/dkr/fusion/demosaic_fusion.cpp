@@ -34,7 +34,7 @@ void denoise_dark_frames(RAW_HDR& hdr) {
     if (wavelet) calc_weight_samllmask(hdr.gray_plain, hdr.gray_track[0], hdr.gray_track[1]);
     for (size_t k = 0; k + 2 < size_t(hdr.fusion_num); ++k) {
         if (wavelet) wavelet_denoise_dcraw(hdr.raw_mats[k], hdr.gray_track[k], threshold, hdr.bit_depth);
-        else NLMRawDenoise(hdr.raw_mats[k], hdr.raw_mats[size_t(hdr.fusion_num)], hdr.bit_depth);
+        else tell(keeps_noise, NLMRawDenoise(hdr.raw_mats[k], hdr.raw_mats[size_t(hdr.fusion_num)], hdr.bit_depth));
     }
 }
 

@@ -40,7 +40,7 @@ void denoise_darkest(RAW_HDR& hdr, bool by_wavelets, float threshold, const cv::
         wavelet_denoise_dcraw(darkest, hdr.gray_track[0], threshold, linear_bits);
     } else {
         convert_bits(darkest, darkest, linear_bits, hdr.bit_depth);
-        NLMRawDenoise(darkest, spare, hdr.bit_depth);
+        tell(keeps_noise, NLMRawDenoise(darkest, spare, hdr.bit_depth));
         convert_bits(darkest, darkest, hdr.bit_depth, linear_bits);
     }
 }

@@ -47,7 +47,8 @@ int mfdenoise(std::vector<_tag_RAWImage>& MFArray, const GainPlanes& shading, Te
     if (status == ok) {
         QHDRP_SetParams(handle, params_of(first));
         // What can't be aligned is merged as it lies.
-        QHDRP_ProcessFrames_MT(handle, frames, {.given = 0}, align_gray_to);
+        tell("frames are merged as they lie",
+             QHDRP_ProcessFrames_MT(handle, frames, {.given = 0}, align_gray_to));
         perf_timer_step(&timer, "QHDRP_ProcessFrames_MT");
         status = QHDRP_RunHighDynamicRangePlusImage(handle, frames, {}, uint32_t(effect.mf_noisevar), run, &merged,
                                                     nullptr, &valid);

@@ -87,7 +87,7 @@ void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, To
     raw_dro_downsample(image, displayed, linear, bayer, faces ? bits - 7 : bits - 8);
     save_mat_dump_scaled(linear, 0.25f, "%s/dro_thumb4_linear_gray.jpg", dump_prefix);
     save_mat_dump_scaled(displayed, 0.25f, "%s/dro_thumb4_gamma_gray.jpg", dump_prefix);
-    raw_dro_ltm(nullptr, displayed, parameters);   // a failure leaves the levels as they were
+    tell("shadows aren't lifted", raw_dro_ltm(nullptr, displayed, parameters));
     save_mat_dump_scaled(displayed, 0.25f, "%s/dro_thumb4_gamma_gray_dro.jpg", dump_prefix);
     if (faces) {
         lift_faces(displayed, face_mask, reference);
