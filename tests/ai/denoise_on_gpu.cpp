@@ -239,22 +239,29 @@ TEST(GpuDenoise, WithoutOpenClOnlyTheInstancesWork) {
     EXPECT_EQ(largest_difference(denoised(split, frame) == 0, without_red(frame, ai_rggb) == 0), 0);
 }
 
-TEST(GpuDenoise, OnlyKnownGpusAreSetUp) {
+TEST(GpuDenoise, RunsOnEveryGpuThatKeepsTensorsInBuffers) {
     NEEDS_OPENCL();
-    const struct { test_opencl::Disguise::Texts texts; int status; const char* logged; } gpus[] = {
-        {{"ARM", "Mali-G77", "v1.r44p1"}, ok, ""},
-        {{"ARM", "Mali-G77", "v1.r44p0"}, -1, "cannot find binary: arm64_mali_g77_r44p0"},
-        {{"Somebody"}, -1, "GPUPre&PostProcess = -1, Init failed!"},
-    };
-    cv::Mat1w frame = random_frame(small);
-    Denoiser denoiser(gpu_params(small), scaling_net());
+    const test_opencl::Disguise::Texts gpus[] = {
+        {"ARM", "Mali-G77", "v1.r44p1"}, {"ARM", "Mali-G78", "v1.r45p0"}, {"Arm", "Mali-X1"}, {"HUAWEI"}};
+    const cv::Mat1w frame = random_frame(small);
     for (const auto& gpu : gpus) {
-        const test_opencl::Disguise disguise(gpu.texts);
-        testing::internal::CaptureStderr();
-        EXPECT_EQ(AIDenoise_GPUPrePostInit(nullptr, denoiser.handle, &denoiser.param), gpu.status);
-        EXPECT_NE(testing::internal::GetCapturedStderr().find(gpu.logged), std::string::npos) << gpu.logged;
-        EXPECT_EQ(denoiser.run(frame), gpu.status ? not_set_up : ok);
+        SCOPED_TRACE(gpu.vendor + gpu.name);
+        const test_opencl::Disguise disguise(gpu);
+        Denoiser denoiser(gpu_params(small), scaling_net({0, 1, 1, 1}));
+        EXPECT_LE(largest_difference(denoised(denoiser, frame), without_red(frame, ai_rggb)), half_precision);
     }
+}
+
+TEST(GpuDenoise, AnUnknownGpuWithImagesIsRefused) {
+    NEEDS_OPENCL();
+    const test_opencl::Disguise disguise({"QUALCOMM", "", "Adreno(TM) 830"});
+    ops::NetBuilder b(ops::DataType::f16);
+    b.output(b.input({1, 4, tile_side, tile_side}));
+    testing::internal::CaptureStderr();
+    const Denoiser denoiser(gpu_params(small), b.finish(ops::Backend::opencl));
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("cannot find binary: arm64"), std::string::npos);
+    EXPECT_EQ(denoiser.created, ok);
+    EXPECT_EQ(denoiser.prepared, -1);
 }
 
 TEST(GpuDenoise, CanBeCancelledAtAnyTile) {

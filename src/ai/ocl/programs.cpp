@@ -14,7 +14,7 @@ OclBinaryMap Ocl_ProgramBinariesInit() {
          {"arm64_xclipse_530", "arm64_xclipse_920", "arm64_xclipse_940", "arm64_mali_turse_r38p1",
           "arm64_mali_g76_r19p0", "arm64_mali_g76_r26p0", "arm64_mali_g76_r32p1", "arm64_mali_g76_r38p1",
           "arm64_mali_g77_r26p0", "arm64_mali_g77_r32p1", "arm64_mali_g77_r38p1", "arm64_mali_g77_r44p1",
-          "arm64_adreno_640", "arm64_adreno_730", "arm64_pvr_bxm8256", ocl_host_key})
+          "arm64_adreno_640", "arm64_adreno_730", "arm64_pvr_bxm8256", ocl_other_key})
         programs[key] = stages;
     return programs;
 }
@@ -71,8 +71,7 @@ std::string powervr_suffix(const std::string& name) {
 
 const OclBinaryMap Ocl_ProgramBinaries = Ocl_ProgramBinariesInit();
 
-std::optional<OclDeviceKey> ocl_device_key(const std::string& vendor, const std::string& name,
-                                           const std::string& version) {
+OclDeviceKey ocl_device_key(const std::string& vendor, const std::string& name, const std::string& version) {
     using enum OclVendor;
     const auto key = [](OclVendor code, const std::string& suffix) { return OclDeviceKey{code, "arm64" + suffix}; };
     if (mentions(vendor, {"Intel", "INTEL"})) return key(intel, intel_suffix(name));

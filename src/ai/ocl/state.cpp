@@ -46,14 +46,14 @@ OclDeviceKey identify(const OclState& state) {
     ask("clGetDeviceInfo CL_DRIVER_VERSION", CL_DRIVER_VERSION);
     // A host's device names the processor's maker as its vendor.
     if (is_host_platform(text_of("clGetPlatformInfo", tarn_clGetPlatformInfo, state.platform, CL_PLATFORM_NAME)))
-        return {OclVendor::host, ocl_host_key};
-    const std::optional<OclDeviceKey> gpu = ocl_device_key(vendor, name, version);
-    require(gpu, failed);
-    return *gpu;
+        return {OclVendor::other, ocl_other_key};
+    return ocl_device_key(vendor, name, version);
 }
 
 void build_kernels(OclState& state, const std::string& key, bool signed_samples) {
-    const auto found = Ocl_ProgramBinaries.find(key);
+    auto found = Ocl_ProgramBinaries.find(key);
+    // Models and drivers come out that nobody knew.
+    if (found == Ocl_ProgramBinaries.end() && tarn_cl_uses_buffers()) found = Ocl_ProgramBinaries.find(ocl_other_key);
     if (found == Ocl_ProgramBinaries.end()) {
         ocl_log("cannot find binary: %s\n", key.c_str());
         throw Fault(failed);

@@ -44,7 +44,7 @@ TEST(OclPrograms, DevicesHaveTheirKeys) {
     for (const auto& device : devices) {
         SCOPED_TRACE(std::string(device.vendor) + ", " + device.name + ", " + device.version);
         testing::internal::CaptureStderr();
-        const OclDeviceKey found = ocl_device_key(device.vendor, device.name, device.version).value_or(OclDeviceKey{});
+        const OclDeviceKey found = ocl_device_key(device.vendor, device.name, device.version);
         const std::string log = testing::internal::GetCapturedStderr();
         EXPECT_EQ(found.key, device.key);
         EXPECT_EQ(int(found.vendor), device.code);
