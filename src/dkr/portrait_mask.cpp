@@ -1,5 +1,8 @@
 #include "dkr/portrait_mask.h"
 
+#include <algorithm>
+#include <vector>
+
 #include <opencv2/imgproc.hpp>
 
 #include "ai/ai.h"
@@ -36,6 +39,21 @@ int32_t in_degrees(int32_t rotation) {
     }
 }
 
+// Brings a dark scene to an ordinary brightness: the network has learned from daylight pictures. A bright one has 1.
+// Nine tenths of the picture decide, so that a lamp or a lit window doesn't.
+float gain_to_daylight(const _tag_RAWImage& frame, cv::Size thumbnail) {
+    constexpr float ordinary = 0.25f;          // of the full scale, linear
+    constexpr int of_a_block = 16;             // samples
+    std::vector<int32_t> light(size_t(thumbnail.area()));
+    each_block<Green::sum>(InS16(samples(frame)), thumbnail, _tag_NOR_BAYER_PATITEMN(frame.bayer),
+                           [&](int y, int x, const BlockSums& sums) {
+        light[size_t(y * thumbnail.width + x)] = sums.r + sums.g + sums.b;
+    });
+    const auto bright = light.begin() + ptrdiff_t(light.size()) * 9 / 10;
+    std::ranges::nth_element(light, bright);
+    return std::max(1.0f, ordinary * float(of_a_block << frame.bitDepth) / float(std::max(*bright, 1)));
+}
+
 // As the network sees it: turned, and of its size.
 cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle) {
     Segmentation seg;
@@ -62,8 +80,9 @@ cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle) {
 int getportraitmask(const _tag_RAWImage& frame, cv::Mat& mask, faceInfo& faces) {
     if (faces.count == 0) return ok;
     cv::Mat gained(frame.height / 4, frame.width / 4, CV_8UC3), plain(gained.size(), CV_8UC3);
-    const float neutral[] = {1, 1, 1};
-    spit_raw_bgr_down4(retyped(samples(frame), CV_16SC1), gained, plain, neutral, _tag_NOR_BAYER_PATITEMN(frame.bayer),
+    const float gain = gain_to_daylight(frame, plain.size());
+    const float gains[] = {gain, gain, gain};  // not the digital gain: that one comes after the rounding to 10 bits
+    spit_raw_bgr_down4(retyped(samples(frame), CV_16SC1), gained, plain, gains, _tag_NOR_BAYER_PATITEMN(frame.bayer),
                        1.0f, 0, frame.bitDepth, false);
     std::transform(faces.rotation, faces.rotation + faces.count, faces.rotation, in_degrees);
     return get_portrait_mask(plain, mask, faces);

@@ -10,7 +10,8 @@
 
 #include "common/records.h"
 
-// Without faces the mask stays empty. Rotations that are the codes 1, 2, 4 or 8 become 0, 90, 180 or 270 degrees.
+// However dark the frame, the network sees it in ordinary brightness. Without faces the mask stays empty. Rotations
+// that are the codes 1, 2, 4 or 8 become 0, 90, 180 or 270 degrees.
 int getportraitmask(const _tag_RAWImage& frame, cv::Mat& mask, faceInfo& faces);
 
 // Of an 8-bit B, G, R picture, and of its size.

@@ -1,9 +1,12 @@
 #include "dkr/portrait_mask.h"
 
 #include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
 
+#include "mf/thumbnails.h"
 #include "platform/memory.h"
 #include "support/photograph.h"
+#include "support/raw_over.h"
 #include "support/sweep.h"
 
 namespace {
@@ -14,6 +17,40 @@ struct OneFace : faceInfo {
 };
 
 NightBurst one_frame(cv::Size size) { return shoot({.size = size, .ev = {0}}); }
+
+// What the merge would give of the photograph, without noise: its white is that part of the full scale.
+cv::Mat1w merged(float light) {
+    const ShootOptions scene = photograph_at_night(light);
+    cv::Mat1w frame(scene.size);
+    for (int y = 0; y < frame.rows; ++y)
+        for (int x = 0; x < frame.cols; ++x)
+            frame(y, x) = uint16_t(16383 * scene.picture(y + scene_margin, x + scene_margin)[(y & 1) + (x & 1)]);
+    return frame;
+}
+
+cv::Mat mask_of(cv::Mat1w frame) {
+    OneFace face(0);
+    cv::Mat mask;
+    EXPECT_EQ(getportraitmask(raw_over(frame, QBP_RGGB, 14), mask, face), ok);
+    return mask;
+}
+}
+
+TEST(PortraitMask, IsThatOfDaylightHoweverDarkTheScene) {
+    SWEEP();
+    const cv::Mat1w bright = merged(1);
+    cv::Mat3b thumbnail(bright.size() / 4), same(thumbnail.size());
+    const float neutral[] = {1, 1, 1};
+    spit_raw_bgr_down4(retyped(bright, CV_16SC1), thumbnail, same, neutral, QBP_RGGB, 1, 0, 14, false);
+    cv::Mat daylight;
+    ASSERT_EQ(get_portrait_mask(thumbnail, daylight, OneFace(0)), ok);
+    EXPECT_EQ(cv::norm(mask_of(bright), daylight, cv::NORM_INF), 0);
+    for (const float light : {1.0f / 32, 1.0f / 256}) {
+        cv::Mat1w dark = merged(light);
+        cv::circle(dark, {dark.cols - 80, 80}, 60, 16383, cv::FILLED);         // a lamp
+        const cv::Mat found = mask_of(dark) > 127, person = daylight > 127;
+        EXPECT_GE(cv::countNonZero(found & person), 0.9 * cv::countNonZero(found | person)) << light;
+    }
 }
 
 TEST(PortraitMask, IsTurnedBackLikeThePicture) {
