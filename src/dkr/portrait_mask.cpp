@@ -5,7 +5,6 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "ai/ai.h"
 #include "ai/image/rotate.h"
 #include "common/buffer.h"
 #include "common/dump.h"
@@ -55,7 +54,7 @@ float gain_to_daylight(const _tag_RAWImage& frame, cv::Size thumbnail) {
 }
 
 // As the network sees it: turned, and of its size.
-cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle) {
+cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle, uint8_t resize_mode) {
     Segmentation seg;
     log_at(2, "USE QSEG_MODEL_GM_N_PT430001_191205_HALF_NETGPU");
     require_ok(stage("QSEG_Init", [&] { return QSEG_Init(seg.manager, portrait_model_id, &seg.handle); }));
@@ -66,7 +65,7 @@ cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle) {
     const cv::Mat1b mask(height, width);
     const KVIMOFFSCREEN image = {format_bgr, bgr.cols, bgr.rows, {bgr.data}, {int32_t(bgr.step)}};
     require_ok(stage("QSEG_PreProcess", [&] {
-        return QSEG_PreProcess(seg.handle, &image, nullptr, uint32_t(angle), picture.data, qseg_bilinear);
+        return QSEG_PreProcess(seg.handle, &image, nullptr, uint32_t(angle), picture.data, resize_mode);
     }));
     require_ok(stage("QSEG_DoSegment_SoftMaskOut", [&] {
         return QSEG_DoSegment_SoftMaskOut(seg.handle, picture.data, mask.data);
@@ -85,10 +84,11 @@ int getportraitmask(const _tag_RAWImage& frame, cv::Mat& mask, faceInfo& faces) 
     spit_raw_bgr_down4(retyped(samples(frame), CV_16SC1), gained, plain, gains, _tag_NOR_BAYER_PATITEMN(frame.bayer),
                        1.0f, 0, frame.bitDepth, false);
     std::transform(faces.rotation, faces.rotation + faces.count, faces.rotation, in_degrees);
-    return get_portrait_mask(plain, mask, faces);
+    // Means of whole areas have less noise, of which a gain makes a lot.
+    return get_portrait_mask(plain, mask, faces, gain > 1 ? qseg_shrink : qseg_bilinear);
 }
 
-int get_portrait_mask(const cv::Mat& src_bgr, cv::Mat& mask, const faceInfo& faces) {
+int get_portrait_mask(const cv::Mat& src_bgr, cv::Mat& mask, const faceInfo& faces, uint8_t resize_mode) {
     Stages stage("get_portrait_mask");
     QSegVersion version;
     QSEG_GetVersion(&version);
@@ -96,7 +96,7 @@ int get_portrait_mask(const cv::Mat& src_bgr, cv::Mat& mask, const faceInfo& fac
     INVARIANT(src_bgr.type() == ((0) | ((3 - 1) << 3)));
     return guarded([&] {
         const int32_t angle = faces.count > 0 ? faces.rotation[0] : 0;
-        const cv::Mat1b small = upright_mask(stage, src_bgr, angle);
+        const cv::Mat1b small = upright_mask(stage, src_bgr, angle, resize_mode);
         save_mat_dump(small, "%s/seg_portrait_mask.jpg", dump_prefix);
         rotate_image_u8(small.data, small.cols, small.rows, angle);
         save_mat_dump(small, "%s/seg_portrait_rotate.jpg", dump_prefix);
