@@ -7,10 +7,11 @@
 #include "support/night_burst.h"
 
 namespace {
-// The same merge without tiles and running sums, for frames that lie on one another and a strength of 0.
+// The same merge without tiles and running sums, for frames that lie on one another. With a wanted support they have to
+// fit into one tile: smoothing ends at its margins.
 class PlainMerge {
 public:
-    explicit PlainMerge(const Merge& merge) : merge_(merge) {
+    PlainMerge(const Merge& merge, int support) : merge_(merge), support_(support) {
         QHDRP_BuildToneLut(tone_, merge.params.blackLevel[0] >> (merge.depth - 10), 1.1f);
         QHDRP_BuildWeightLut(weights_, 5, std::max(1.2f * float(merge.noise), 1.2f));
         const float gain = merge.params.sensorGain * merge.params.ispGain;
@@ -27,29 +28,94 @@ public:
         for (const cv::Mat1w& frame : lit) maps.push_back(differences(guide(frame, radius_), reference));
         for (size_t i = 0; staged_ && i < lit.size(); ++i) structures.push_back(structure(lit[i]));
 
-        cv::Mat1w out(frames[0].size());
-        for (int y = 0; y < out.rows; ++y)
-            for (int x = 0; x < out.cols; ++x) {
+        cv::Mat1w merged(lit[0].size());
+        for (int y = pad / 2; y < merged.rows - pad / 2; ++y)
+            for (int x = pad / 2; x < merged.cols - pad / 2; ++x) {
                 uint32_t sum = 0, weight = 0;
                 for (size_t i = 0; i < lit.size(); ++i) {
                     int score = 0;
                     for (int dy = -4; dy <= 4; dy += 2)
                         for (int dx = -4; dx <= 4; dx += 2)
-                            score += 2 * std::abs(maps[i](y / 4 * 2 + dy + pad / 2, x / 4 * 2 + dx + pad / 2) - 128);
-                    const cv::Point place((x + pad) / 4, (y + pad) / 4);
+                            score += 2 * std::abs(maps[i](y / 4 * 2 + dy, x / 4 * 2 + dx) - 128);
+                    const cv::Point place(x / 4, y / 4);
                     const int detail = staged_ ? structures[0](place) : 0;
                     const int ratio = detail < 3 ? 128 : std::clamp(128 * structures[i](place) / detail, 102, 153);
-                    const uint32_t w = i ? std::min((weights_[std::min(score, 511)] * ratio + 64) / 128, 256) : 255;
+                    const uint32_t w = i ? std::min((weight_of(score) * ratio + 64) / 128, 256) : 255;
                     weight += w;
-                    sum += w * lit[i](y + pad, x + pad);
+                    sum += w * lit[i](y, x);
                 }
-                out(y, x) = uint16_t(((sum + weight / 2) / weight) >> (14 - merge_.depth));
+                merged(y, x) = uint16_t((sum + weight / 2) / weight);
             }
+        cv::Mat1w out = refilled(merged, smooth_green(lit[0]), maps)({{pad, pad}, frames[0].size()});
+        for (uint16_t& sample : out) sample = uint16_t(sample >> (14 - merge_.depth));
         return out;
     }
 
 private:
     static constexpr int pad = 16;   // samples
+
+    int weight_of(int score) const { return weights_[std::min(score, 511)]; }
+
+    // Of the other frames, around a place of 8 x 8 samples.
+    int support_at(const std::vector<cv::Mat1b>& maps, int y, int x) const {
+        int found = 0;
+        for (size_t i = 1; i < maps.size(); ++i) {
+            int score = 0;
+            for (int v = y - 2; v <= y + 2; ++v)
+                for (int u = x - 2; u <= x + 2; ++u) {
+                    int sum = 8;
+                    for (int dy = -1; dy <= 1; ++dy)
+                        for (int dx = -1; dx <= 1; ++dx)
+                            sum += (2 - dy * dy) * (2 - dx * dx) * maps[i](std::abs(4 * v + dy), std::abs(4 * u + dx));
+                    score += 2 * std::abs(sum / 16 - 128);
+                }
+            found += weight_of(int(float(score) * merge_.run.strength + 0.5f));
+        }
+        return found;
+    }
+
+    // Each 4 x 4 samples with too little support take a share of the eight around them, by how alike the greens are.
+    cv::Mat1w refilled(const cv::Mat1w& merged, const cv::Mat1b& green, const std::vector<cv::Mat1b>& maps) const {
+        if (!support_) return merged;
+        cv::Mat1w out = merged.clone();
+        const int wanted = support_ * std::max(int(maps.size()) - 1, 4);
+        for (int y = pad; y < merged.rows - pad; y += 4)
+            for (int x = pad; x < merged.cols - pad; x += 4) {
+                const int found = support_at(maps, y / 8, x / 8);
+                if (found >= wanted) continue;
+                uint32_t weight = 0;
+                cv::Mat1d sum = cv::Mat1d::zeros(4, 4);
+                for (int dy = -1; dy <= 1; ++dy)
+                    for (int dx = -1; dx <= 1; ++dx) {
+                        const cv::Rect here(x / 2, y / 2, 2, 2);
+                        const double d = cv::norm(green(here), green(here + cv::Point(dx, dy)), cv::NORM_L1);
+                        const int w = weight_of((8 * ((25 * int(d) + 1) / 2) + 5) / 10);
+                        weight += uint32_t(w);
+                        sum += w * cv::Mat1d(merged({x + 2 * dx, y + 2 * dy, 4, 4}));
+                    }
+                const uint32_t most = uint32_t(std::max(wanted - found, 16)), own = uint32_t(255 + found);
+                const uint32_t all = std::min(weight, most) + own;
+                for (int i = 0; i < 16; ++i) {
+                    const double share = weight > most ? std::floor(sum(i) * (double(most) / weight) + 0.5) : sum(i);
+                    uint16_t& sample = out(y + i / 4, x + i % 4);
+                    sample = uint16_t((uint32_t(share) + own * sample + all / 2) / all);
+                }
+            }
+        return out;
+    }
+
+    cv::Mat1b smooth_green(const cv::Mat1w& lit) const {   // of each cell
+        cv::Mat1b green(lit.size() / 2), smooth(green.size(), uint8_t(0));
+        const int first = merge_.pattern == QBP_GRBG || merge_.pattern == QBP_GBRG ? 0 : 1;
+        for (int y = 0; y < green.rows; ++y)
+            for (int x = 0; x < green.cols; ++x)
+                green(y, x) = tone_[std::min((lit(2 * y, 2 * x + first) + lit(2 * y + 1, 2 * x + 1 - first) + 16) / 32,
+                                             1023)];
+        for (int y = 1; y < green.rows - 1; ++y)
+            for (int x = 1; x < green.cols - 1; ++x)
+                smooth(y, x) = uint8_t((cv::sum(green({x - 1, y - 1, 3, 3}))[0] * 932067) / (1 << 23));
+        return smooth;
+    }
 
     // 14 bits, gained, with whole cells repeated around the frame.
     cv::Mat1w normalized(const cv::Mat1w& frame) const {
@@ -136,32 +202,38 @@ private:
     }
 
     const Merge& merge_;
-    int radius_, threshold_;
+    int support_, radius_, threshold_;
     bool staged_;
     uint8_t tone_[tone_lut_size], weights_[weight_lut_size];
 };
 }
 
 TEST(Merge, AgreesWithThePlainOne) {
-    const struct { cv::Size size; int pattern, depth; float sensor_gain, isp_gain; } cases[] = {
-        {{1024, 768}, QBP_RGGB, 14, 16, 1},   // a box of 5 x 5
-        {{732, 64}, QBP_GRBG, 12, 3, 2.5f},   // a box of 3 x 3
-        {{200, 764}, QBP_GBRG, 14, 2, 1.3f},  // medians
-        {{64, 68}, QBP_BGGR, 10, 80, 0.4f},
-        {{128, 64}, QBP_RGGB, 14, 1, 300},    // far more than the frames were taken with: 32 bits are too few
+    // Below `support`, of 255 a frame, places are filled from around them.
+    const struct { cv::Size size; int pattern, depth; float sensor_gain, isp_gain, strength; int support; } cases[] = {
+        {{1024, 768}, QBP_RGGB, 14, 16, 1, 0, 0},   // a box of 5 x 5
+        {{732, 64}, QBP_GRBG, 12, 3, 2.5f, 0, 0},   // a box of 3 x 3
+        {{200, 764}, QBP_GBRG, 14, 2, 1.3f, 0, 0},  // medians
+        {{64, 68}, QBP_BGGR, 10, 80, 0.4f, 0, 0},
+        {{128, 64}, QBP_RGGB, 14, 1, 300, 0, 0},    // more than the frames were taken with: 32 bits are too few
+        {{64, 64}, QBP_RGGB, 14, 1.5f, 1, 1.5f, 39},
+        {{64, 64}, QBP_GRBG, 14, 2.5f, 2, 1.5f, 47},
+        {{64, 64}, QBP_GBRG, 12, 7.5f, 1, 1.5f, 54},
+        {{64, 64}, QBP_BGGR, 14, 9.9f, 1, 1.2f, 52},
+        {{64, 64}, QBP_RGGB, 14, 10, 1, 1.5f, 52},
     };
     for (const auto& c : cases) {
         const NightBurst burst = shoot({.size = c.size, .pattern = c.pattern, .depth = c.depth, .ev = {0, 0, 0, 0},
                                         .sensor_gain = c.sensor_gain, .isp_gain = std::min(c.isp_gain, 4.0f),
                                         .shift = 0, .rotation = 0, .moving_object = true});
-        Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = 0, .DiffTor = 3}, .noise = 12};
+        Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = c.strength, .DiffTor = 3}, .noise = 12};
         merge.params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1}, .sensorGain = c.sensor_gain, .ispGain = c.isp_gain};
         for (int32_t& black : merge.params.blackLevel) black = 1 << (c.depth - 4);
         merge.params.wbGain[site_of(c.pattern, channel_r)] = 1.9f;
         merge.params.wbGain[site_of(c.pattern, channel_b)] = 1.6f;
         for (const int mode : {QHDRP_single_pass, QHDRP_staged}) {
             merge.threadMode = mode;
-            const cv::Mat merged = merge(burst.frames), plain = PlainMerge(merge)(burst.frames);
+            const cv::Mat merged = merge(burst.frames), plain = PlainMerge(merge, c.support)(burst.frames);
             EXPECT_EQ(cv::countNonZero(merged != plain), 0) << c.size << ' ' << c.pattern << ", mode " << mode;
             EXPECT_GT(cv::norm(merged, burst.frames[0], cv::NORM_L1), 0);
         }
