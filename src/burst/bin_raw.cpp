@@ -45,6 +45,11 @@ public:
         return {mean(sum[0], 16, depth_ - 8), mean(sum[1], 32, depth_ - 7), mean(sum[2], 16, depth_ - 8)};
     }
 
+    size_t green(int factor, int y, int x) const {
+        const int light = (factor == 4 ? light_of_4(y, x) : light_of_8(y, x))[1];
+        return size_t(std::clamp(light, 0, int(LightTones().size()) - 1));
+    }
+
     // The mean itself, with the white balance in.
     int64_t balanced(const Light& light, int colour) const {
         return (gain_q10_[colour] * light[size_t(colour)] + 2048) >> 12;
@@ -102,5 +107,28 @@ void bin_raw_to_colour(In16 raw, RawFormat format, const QHDRP_Params& params, V
             for (int colour = 0; colour < 3; ++colour)
                 rgb(y, x)[colour] = uint8_t(shown(within_range(blocks.balanced(light, colour))) >> display_fraction);
         }
+    });
+}
+
+LightTones even_tones(In16 raw, RawFormat format, const QHDRP_Params& params, int factor) {
+    const Blocks blocks(raw, format, params);
+    const cv::Size size = working_size(raw.size(), factor);
+    std::array<int64_t, LightTones().size()> histogram = {};
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) ++histogram[blocks.green(factor, y, x)];
+    LightTones tones;
+    int64_t darker = 0;
+    for (size_t light = 0; light < tones.size(); ++light) {
+        tones[light] = uint8_t(255 * darker / size.area());
+        darker += histogram[light];
+    }
+    return tones;
+}
+
+void bin_raw_to_tones(In16 raw, RawFormat format, const QHDRP_Params& params, int factor, const LightTones& tones,
+                      Out8 gray) {
+    const Blocks blocks(raw, format, params);
+    parallel_rows(gray.rows, [&](int y) {
+        for (int x = 0; x < gray.cols; ++x) gray(y, x) = tones[blocks.green(factor, y, x)];
     });
 }

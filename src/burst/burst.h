@@ -75,6 +75,7 @@ struct QHDRP_Switches {
 struct GrayAlignment {
     Homography transform;
     __tag_rect valid;
+    int points;              // of both images that it was found by
 };
 // Aligns one frame, whose brightness it may adapt to the reference; nothing when they don't match. Called from several
 // threads at once, each with its own frame.

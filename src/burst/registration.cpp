@@ -1,12 +1,15 @@
 // Finds how the frames of a burst lie against the reference, on small gray images, and what all of them cover.
 #include <algorithm>
+#include <functional>
 #include <vector>
 
+#include "burst/bin_raw.h"
 #include "burst/frames.h"
 #include "burst/handle.h"
 #include "burst/sharpest.h"
 #include "burst/working_image.h"
 #include "common/buffer.h"
+#include "common/log.h"
 #include "common/records.h"
 #include "common/task_pool.h"
 
@@ -20,43 +23,64 @@ struct WorkingSize {
           size(working_size(frame_size(frame), factor)) {}
 };
 
+// Fewer points often lie close together, and tell little of how the rest of a frame lies.
+constexpr int enough_points = 25;
+
+struct Attempt {
+    std::function<void(const KVIMOFFSCREEN&, Out8 gray)> shrink;
+    int least_points;
+    AlignGray align = {};
+};
+
+Attempt as_displayed(const QHDRP_Params& params, int factor) {
+    return {[&params, factor](const KVIMOFFSCREEN& frame, Out8 gray) {
+                QHDRP_ConvertDownscale(frame, {gray}, nullptr, factor, &params);
+            }, 0};
+}
+
+// Finds texture that a display hardly shows. Where there is none, a few points of the noise may seem to agree.
+Attempt in_even_tones(const KVIMOFFSCREEN& reference, const QHDRP_Params& params, int factor) {
+    const RawFormat format(reference.u32PixelArrayFormat);
+    return {[&params, factor, format, tones = even_tones(samples(reference), format, params, factor)](
+                const KVIMOFFSCREEN& frame, Out8 gray) {
+                bin_raw_to_tones(samples(frame), format, params, factor, tones, gray);
+            }, enough_points};
+}
+
 struct QHDRP_RegisterTask {
-    const HDRPHandle& handle;
-    const KVIMOFFSCREEN& frame;
-    const WorkingSize& working;
-    const AlignGray& align;
+    const KVIMOFFSCREEN* frame;
     int index;
     Out8 gray;
+    GrayAlignment found;           // at first the frame as it lies
 
+    const Attempt* attempt = nullptr;
     int status = ok;
-    Homography transform = {};     // of gray images
-    __tag_rect valid = {0, 0, working.size.width, working.size.height};
     int32_t id = -1;               // in the pool
 };
 
 void* QHDRP_RegisterFrameTask(void* argument) {
     QHDRP_RegisterTask& task = *static_cast<QHDRP_RegisterTask*>(argument);
     task.status = guarded([&] {
-        QHDRP_ConvertDownscale(task.frame, {task.gray}, nullptr, task.working.factor, &task.handle.params);
-        if (const auto found = task.align(task.gray, task.index)) {
-            task.transform = found->transform;
-            task.valid = found->valid;
-        }
+        task.attempt->shrink(*task.frame, task.gray);
+        const auto found = task.attempt->align(task.gray, task.index);
+        if (found && found->points >= task.attempt->least_points) task.found = *found;
         return ok;
     });
     return nullptr;
 }
 
 // Each task on the pool, or right here when there is none or it is full.
-void run_tasks(MemMgrHandle memory, std::span<QHDRP_RegisterTask> tasks) {
+void run_tasks(MemMgrHandle memory, std::span<QHDRP_RegisterTask> tasks, const Attempt& attempt) {
     TaskPool* const pool = TaskPool_Create(memory, uint32_t(std::min<size_t>(tasks.size() + 1, 8)));
     for (QHDRP_RegisterTask& task : tasks) {
-        if (pool) task.id = TaskPool_Submit(pool, QHDRP_RegisterFrameTask, &task);
+        task.attempt = &attempt;
+        task.id = pool ? TaskPool_Submit(pool, QHDRP_RegisterFrameTask, &task) : -1;
         if (task.id < 0) QHDRP_RegisterFrameTask(&task);
     }
     for (const QHDRP_RegisterTask& task : tasks)
         if (task.id >= 0) TaskPool_Wait(pool, task.id);
     TaskPool_Destroy(pool);
+    for (const QHDRP_RegisterTask& task : tasks) require(task.status == ok, task.status);
 }
 }
 
@@ -82,24 +106,32 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         const auto gray = [&](int i) {
             return Out8(memory.data() + pixels * size_t(i), working.size.height, working.size.width);
         };
-        QHDRP_ConvertDownscale(frames[size_t(reference)], {gray(reference)}, nullptr, working.factor, &handle->params);
-        const AlignGray align = align_to(gray(reference), count);
-        require(align, no_memory);
-
         std::vector<QHDRP_RegisterTask> tasks;
         for (int i = 0; i < count; ++i)
             if (i != reference)
-                tasks.push_back({.handle = *handle, .frame = frames[size_t(i)], .working = working, .align = align,
-                                 .index = i, .gray = gray(i)});
-        run_tasks(handle->memory, tasks);
-        for (const QHDRP_RegisterTask& task : tasks) require(task.status == ok, task.status);
+                tasks.push_back({.frame = &frames[size_t(i)], .index = i, .gray = gray(i),
+                                 .found = {{}, {0, 0, working.size.width, working.size.height}, 0}});
+        const auto align_by = [&](std::span<QHDRP_RegisterTask> unaligned, Attempt attempt) {
+            attempt.shrink(frames[size_t(reference)], gray(reference));
+            attempt.align = align_to(gray(reference), count);
+            require(attempt.align, no_memory);
+            run_tasks(handle->memory, unaligned, attempt);
+        };
+        align_by(tasks, as_displayed(handle->params, working.factor));
+        const auto has_enough = [](const QHDRP_RegisterTask& task) { return task.found.points >= enough_points; };
+        const auto unaligned = std::ranges::partition(tasks, has_enough);
+        if (!unaligned.empty() && is_raw_frame(frames[0]))
+            align_by(unaligned, in_even_tones(frames[size_t(reference)], handle->params, working.factor));
 
+        int aligned = 0;
         for (const QHDRP_RegisterTask& task : tasks) {
             const int f = working.factor;
-            handle->transform[size_t(task.index)] = task.transform.scaled(f / 2).matrix();
-            narrow(handle->validRect,
-                   {f * task.valid.left, f * task.valid.top, f * task.valid.right, f * task.valid.bottom});
+            const __tag_rect& valid = task.found.valid;
+            handle->transform[size_t(task.index)] = task.found.transform.scaled(f / 2).matrix();
+            narrow(handle->validRect, {f * valid.left, f * valid.top, f * valid.right, f * valid.bottom});
+            aligned += task.found.points > 0;
         }
+        log_at(2, "%d of %d frames aligned", aligned, int(tasks.size()));
         return int{ok};
     });
 }

@@ -16,7 +16,7 @@ AlignGrayTo known_motion(const NightBurst& burst) {
         return [&burst, size = reference.size()](Out8, int frame) {
             const cv::Matx23d& m = burst.motion[size_t(frame)];
             const Homography full = {{m(0, 0), m(0, 1), m(1, 0), m(1, 1)}, {m(0, 2), m(1, 2)}, {0, 0}};
-            return GrayAlignment{full.scaled(0.25), {frame, 0, size.width - frame, size.height}};
+            return GrayAlignment{full.scaled(0.25), {frame, 0, size.width - frame, size.height}, 99};
         };
     };
 }

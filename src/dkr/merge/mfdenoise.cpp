@@ -24,7 +24,8 @@ AlignGray align_gray_to(In8 reference, int frames) {
     return [tracker, reference](Out8 gray, int frame) -> std::optional<GrayAlignment> {
         const Alignment found = alignGray(tracker.get(), frame, gray, reference);
         if (found.status != fit_done) return std::nullopt;
-        return GrayAlignment{found.homography, QHDRP_WarpValidRect(gray.size(), gray.size(), found.homography)};
+        return GrayAlignment{found.homography, QHDRP_WarpValidRect(gray.size(), gray.size(), found.homography),
+                             found.pairs};
     };
 }
 

@@ -51,6 +51,33 @@ Merged merge(NightBurst burst) {
     return merged;
 }
 
+// Texture of all sizes, as bark, walls and clouds have it.
+cv::Mat3f natural_scene(cv::Size size, double light, double stops) {
+    cv::Mat1f texture(size, 0.0f), grain(size), layer;
+    cv::RNG random(7);
+    for (int cell = 2; cell <= 256; cell *= 2) {
+        random.fill(grain, cv::RNG::NORMAL, 0, 1);
+        cv::resize(grain({{0, 0}, size / cell + cv::Size(2, 2)}), layer, {}, cell, cell, cv::INTER_CUBIC);
+        texture += layer({{0, 0}, size});
+    }
+    cv::exp(texture * (stops * std::log(2) / std::sqrt(8)), texture);
+    cv::Mat3f scene;
+    cv::merge(std::vector<cv::Mat>(3, texture * light), scene);
+    return scene;
+}
+
+// How much of the scene's fine detail is left: 1 is all.
+double detail(const Merged& merged) {
+    const auto fine = [](const cv::Mat1w& frame) {
+        cv::Mat1f light, soft;
+        cv::resize(cv::Mat1f(frame), light, frame.size() / 2, 0, 0, cv::INTER_AREA);
+        cv::GaussianBlur(light, soft, {}, 2);
+        return cv::Mat1f(light - soft)({{20, 20}, light.size() - cv::Size(40, 40)}).clone();
+    };
+    const cv::Mat1f there = fine(merged.clean);
+    return fine(merged.frame).dot(there) / there.dot(there);
+}
+
 // px, at the worst corner of a frame of 1024 x 768. The transform counts cells of 2 x 2 pixels.
 double corner_error(const QHDRP_Transform& transform, const cv::Matx23d& motion) {
     double worst = 0;
@@ -116,6 +143,18 @@ TEST(MfDenoise, CleansAHandHeldBurst) {
         EXPECT_NEAR(cv::mean(merged.frame)[0] / cv::mean(merged.clean)[0], 1, 0.005) << isp_gain;
         EXPECT_EQ(merged.crop.left, 100);          // as narrow as before
         EXPECT_GT(merged.crop.bottom - merged.crop.top, 740);
+    }
+}
+
+// Light in parts of white; a display shows them nearly flat.
+TEST(MfDenoise, AHandKeepsTheDetailOfFaintTexture) {
+    const struct { double light, stops; } cases[] = {{0.01, 0.6}, {0.3, 0.3}, {0.45, 0.6}, {0.7, 0.3}};
+    for (const auto& c : cases) {
+        ShootOptions options = {.size = {768, 576}, .ev = {0, 0, 0, 0}, .shift = 20};
+        options.picture = natural_scene(options.size + cv::Size(scene_margin, scene_margin) * 2, c.light, c.stops);
+        const double by_hand = detail(merge(shoot(options)));
+        options.shift = options.rotation = 0;
+        EXPECT_GT(by_hand, 0.88 * detail(merge(shoot(options)))) << c.light << ", " << c.stops << " stops";
     }
 }
 
