@@ -97,9 +97,9 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
 
     image.i32Height = picture_height(image.i32Width, image.i32Height);
     Buffer<uint16_t> copy;
-    const bool onto_a_frame = std::ranges::any_of(frames, [&](const _tag_RAWImage& frame) {
-        return static_cast<const void*>(frame.data) == image.pu8Plane[0];
-    });
+    const VrlInputImages& burst = context.input_images;
+    const bool onto_a_frame = std::any_of(burst.images, burst.images + burst.frame_count,
+                                          [&](const KVIMOFFSCREEN& frame) { return share_memory(frame, image); });
     KVIMOFFSCREEN output = packed(image, copy, context.hard_copy || onto_a_frame);
     const int status =
         guarded([&] { return Tenebra_Run(context.mem_mgr, context.pipeline, frames, &setup, &output, cancel); });

@@ -13,6 +13,10 @@ constexpr int grid = 17;   // cells on each side of the lens-shading table
 
 bool positive(float v) { return std::isfinite(v) && v > 0; }
 
+size_t pitch_of(const KVIMOFFSCREEN& image) {
+    return size_t(image.i32Pitch[0] ? image.i32Pitch[0] : 2 * image.i32Width);
+}
+
 float white_balance(const VrlInputInfo& info, int pattern, Channel c) { return info.channelGain[site_of(pattern, c)]; }
 
 void check_image(const KVIMOFFSCREEN& image) {
@@ -77,9 +81,17 @@ void check_single(const KVIMOFFSCREEN& image, const VrlInputInfo& info) {
     check_lens_shading(info);
 }
 
+bool share_memory(const KVIMOFFSCREEN& a, const KVIMOFFSCREEN& b) {
+    const auto begins_within = [](const KVIMOFFSCREEN& image, const KVIMOFFSCREEN& other) {
+        const auto from = reinterpret_cast<uintptr_t>(other.pu8Plane[0]);
+        return reinterpret_cast<uintptr_t>(image.pu8Plane[0]) - from < pitch_of(other) * size_t(other.i32Height);
+    };
+    return begins_within(a, b) || begins_within(b, a);
+}
+
 KVIMOFFSCREEN packed(KVIMOFFSCREEN image, Buffer<uint16_t>& copy, bool always) {
     check_image(image);
-    const size_t row = 2 * size_t(image.i32Width), pitch = image.i32Pitch[0] ? size_t(image.i32Pitch[0]) : row;
+    const size_t row = 2 * size_t(image.i32Width), pitch = pitch_of(image);
     if (always || pitch != row) {
         Buffer<uint16_t> samples(nullptr, size_t(image.i32Width) * size_t(image.i32Height));
         for (size_t y = 0; y < size_t(image.i32Height); ++y)
@@ -93,7 +105,7 @@ KVIMOFFSCREEN packed(KVIMOFFSCREEN image, Buffer<uint16_t>& copy, bool always) {
 
 void spread(const Buffer<uint16_t>& copy, const KVIMOFFSCREEN& image, int32_t height) {
     if (!copy) return;
-    const size_t row = 2 * size_t(image.i32Width), pitch = image.i32Pitch[0] ? size_t(image.i32Pitch[0]) : row;
+    const size_t row = 2 * size_t(image.i32Width), pitch = pitch_of(image);
     for (size_t y = 0; y < size_t(height); ++y)
         std::memcpy(image.pu8Plane[0] + y * pitch, copy.data() + y * size_t(image.i32Width), row);
 }
@@ -127,7 +139,11 @@ std::vector<_tag_RAWImage> raw_frames(VrlContext& context) {
     const VrlInputImages& burst = context.input_images;
     std::vector<_tag_RAWImage> frames(size_t(burst.frame_count));
     for (size_t i = 0; i < frames.size(); ++i) {
-        const KVIMOFFSCREEN image = packed(burst.images[i], context.copies[i], false);
+        // A service may hand an earlier frame over again in the place of a dropped one.
+        const KVIMOFFSCREEN& taken = burst.images[i];
+        const bool again = std::any_of(burst.images, burst.images + i,
+                                       [&](const KVIMOFFSCREEN& earlier) { return share_memory(earlier, taken); });
+        const KVIMOFFSCREEN image = packed(taken, context.copies[i], again);
         make_raw_image(&image, to_int(burst.ev[i]), image.u32PixelArrayFormat, &context.frame_infos[i], &frames[i]);
     }
     return frames;

@@ -13,6 +13,8 @@ void check_burst(const VrlContext& context, const KVIMOFFSCREEN& output);
 // One frame alone, of 16 bits too.
 void check_single(const KVIMOFFSCREEN& image, const VrlInputInfo& info);
 
+bool share_memory(const KVIMOFFSCREEN& a, const KVIMOFFSCREEN& b);
+
 // Describes the image with rows that follow one another without a gap. Its samples are copied for that when they
 // don't lie so, or always.
 KVIMOFFSCREEN packed(KVIMOFFSCREEN image, Buffer<uint16_t>& copy, bool always);
@@ -21,6 +23,7 @@ void spread(const Buffer<uint16_t>& copy, const KVIMOFFSCREEN& image, int32_t he
 
 int make_raw_image(const KVIMOFFSCREEN* image, int32_t ev, uint32_t format, const VrlInputInfo* info,
                    _tag_RAWImage* raw);
+// Each over samples of its own: a frame that lies in the memory of an earlier one is copied.
 std::vector<_tag_RAWImage> raw_frames(VrlContext& context);
 
 // Levels of 0 become the usual one of the format.

@@ -6,6 +6,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <map>
 #include <sstream>
 
 #include "api/context.h"
@@ -37,9 +38,14 @@ struct Camera {
     }
     ~Camera() { NOR_VRL_Uninit(&handle); }
 
-    // The pipeline works on a copy of the frames.
+    // The pipeline works on a copy of the frames. Those that lie in one memory do so there, too.
     Shot take(NightBurst burst, const Wishes& wishes = {}) {
-        for (cv::Mat1w& frame : burst.frames) frame = frame.clone();
+        std::map<const uint8_t*, cv::Mat1w> copies;
+        for (cv::Mat1w& frame : burst.frames) {
+            cv::Mat1w& copy = copies[frame.data];
+            if (copy.empty()) copy = frame.clone();
+            frame = copy;
+        }
         VrlInputImages images = burst.images();
         for (int i = 0; i < images.frame_count; ++i) {
             images.frame_index = i;

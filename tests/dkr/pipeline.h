@@ -64,6 +64,12 @@ struct Pipeline {
     TenebraState* state = nullptr;
 };
 
+// Whole cells that show the patch in every frame.
+inline cv::Rect inside(cv::Rect patch) {
+    constexpr int rim = 12;
+    return {(patch.x + rim) & ~1, (patch.y + rim) & ~1, (patch.width - 2 * rim) & ~1, (patch.height - 2 * rim) & ~1};
+}
+
 // Of one colour in a flat part of the frame, whose width is even.
 inline double grain(const cv::Mat1w& frame, cv::Rect part) {
     const cv::Mat cells = frame(part).clone().reshape(2, part.height / 2).colRange(0, part.width / 2);

@@ -15,12 +15,6 @@ cv::Mat1w picture(const NightBurst& burst, PipelineOptions options = {}) {
     return result;
 }
 
-// Whole cells that show the patch in every frame.
-cv::Rect inside(cv::Rect patch) {
-    constexpr int rim = 12;
-    return {(patch.x + rim) & ~1, (patch.y + rim) & ~1, (patch.width - 2 * rim) & ~1, (patch.height - 2 * rim) & ~1};
-}
-
 double level(const cv::Mat1w& frame, cv::Rect patch) { return cv::mean(frame(inside(patch)))[0]; }
 
 double relative_noise(const cv::Mat1w& frame, cv::Rect patch) {

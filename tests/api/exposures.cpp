@@ -1,0 +1,48 @@
+// Bursts that a camera service may well send: each has to come out as well as an ordinary one.
+#include "api/camera.h"
+#include "dkr/pipeline.h"
+
+namespace {
+// Some frames of a burst, in the order in which they are added. One that is named twice lies in one memory.
+NightBurst frames_of(const NightBurst& burst, const std::vector<size_t>& order) {
+    NightBurst taken = burst;
+    for (size_t i = 0; i < order.size(); ++i) {
+        taken.frames[i] = burst.frames[order[i]];
+        taken.info[i] = burst.info[order[i]];
+        taken.options.ev[i] = burst.options.ev[order[i]];
+    }
+    taken.frames.resize(order.size());
+    return taken;
+}
+
+NightBurst with_frames_apart(NightBurst burst) {
+    for (cv::Mat1w& frame : burst.frames) frame = frame.clone();
+    return burst;
+}
+
+Shot take(const NightBurst& burst, int mode) {
+    const cv::Rect face = burst.scene.face;
+    __tag_rect rect = {face.x, face.y, face.br().x, face.br().y};
+    const VrlFaceInput faces = {burst.options.face, &rect, 0};
+    return Camera(burst.options.size, mode).take(burst, {.faces = &faces});
+}
+}
+
+TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
+    SWEEP();
+    const NightBurst twice = frames_of(shoot({.size = {640, 480}, .depth = 12}), {0, 1, 2, 1, 4, 5});
+    const struct { const char* what; NightBurst burst, ordinary; int mode; } cases[] = {
+        {"a frame handed over twice", twice, with_frames_apart(twice), 1},
+    };
+    for (const auto& [what, burst, ordinary, mode] : cases) {
+        const Shot shot = take(burst, mode), expected = take(ordinary, mode);
+        ASSERT_EQ(shot.status, ok) << what;
+        ASSERT_EQ(expected.status, ok) << what;
+        for (const cv::Rect& patch : burst.scene.patches) {
+            const cv::Rect part = inside(patch);
+            EXPECT_NEAR(cv::mean(shot.picture(part))[0] / cv::mean(expected.picture(part))[0], 1, 0.05)
+                << what << ' ' << patch;
+            EXPECT_LT(grain(shot.picture, part), 1.05 * grain(expected.picture, part)) << what << ' ' << patch;
+        }
+    }
+}
