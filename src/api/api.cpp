@@ -86,10 +86,10 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
         __tag_rect* crop, const Cancel& cancel) {
     check_burst(context, image);
     const std::vector<_tag_RAWImage> frames = raw_frames(context);
-    const _tag_RAWImage& last = frames.back();
+    const _tag_RAWImage& brightest = *std::ranges::max_element(frames, {}, exposure);
     TenebraInitParam& setup = context.init_param;
     Faces faces;
-    select_tuning(&setup.tuning, tuning, last.sensorGain * last.ispGain * last.adrcGain * 100);
+    select_tuning(&setup.tuning, tuning, brightest.totalGain * brightest.adrcGain * 100);
     setup.faces = faces.take(face_input, image.i32Height, context.height);
     setup.lsc = lens_shading(context.frame_infos[0]);
     std::ranges::copy(context.input_images.frame_flag, setup.frame_flag);

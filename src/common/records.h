@@ -41,6 +41,9 @@ struct _tag_RAWImage {
 static_assert(sizeof(_tag_RAWImage) == 136 && offsetof(_tag_RAWImage, blackLevel) == 100 &&
               offsetof(_tag_RAWImage, rotation) == 128);
 
+// In the unit of the shutter.
+inline float exposure(const _tag_RAWImage& frame) { return frame.shutter * frame.sensorGain * frame.ispGain; }
+
 // A header over the frame's samples: 16 bits, one channel.
 inline cv::Mat samples(const _tag_RAWImage& frame) {
     const size_t step = frame.pitch ? size_t(frame.pitch) : size_t(cv::Mat::AUTO_STEP);

@@ -51,7 +51,6 @@ void sort_by_exposure(Frames& frames) {
 }
 
 void ev_from_exposure(Frames& frames) {
-    const auto exposure = [](const _tag_RAWImage& frame) { return frame.shutter * frame.sensorGain * frame.ispGain; };
     float most = 0;
     for (const _tag_RAWImage& frame : frames) most = std::max(most, exposure(frame));
     for (size_t i = 0; i < frames.size(); ++i) {

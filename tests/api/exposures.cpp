@@ -15,6 +15,21 @@ NightBurst frames_of(const NightBurst& burst, const std::vector<size_t>& order) 
     return taken;
 }
 
+// The darker frames have a longer shutter and less gain.
+NightBurst darker_by_gain() {
+    const ShootOptions options = {.size = {640, 480}, .depth = 12, .sensor_gain = 128};
+    NightBurst burst = shoot(options);
+    for (size_t i = 4; i < 6; ++i) {
+        ShootOptions clean = options;
+        clean.sensor_gain *= std::exp2(options.ev[i]);
+        const NightBurst other = shoot(clean);
+        burst.frames[i] = other.frames[i];
+        burst.info[i] = other.info[i];
+        burst.info[i].shutter = burst.info[0].shutter;
+    }
+    return burst;
+}
+
 NightBurst with_frames_apart(NightBurst burst) {
     for (cv::Mat1w& frame : burst.frames) frame = frame.clone();
     return burst;
@@ -30,9 +45,11 @@ Shot take(const NightBurst& burst, int mode) {
 
 TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
     SWEEP();
+    const NightBurst by_gain = darker_by_gain();
     const NightBurst twice = frames_of(shoot({.size = {640, 480}, .depth = 12}), {0, 1, 2, 1, 4, 5});
     const struct { const char* what; NightBurst burst, ordinary; int mode; } cases[] = {
         {"a frame handed over twice", twice, with_frames_apart(twice), 1},
+        {"the darker frames last", by_gain, frames_of(by_gain, {5, 4, 0, 1, 2, 3}), 1},
     };
     for (const auto& [what, burst, ordinary, mode] : cases) {
         const Shot shot = take(burst, mode), expected = take(ordinary, mode);
