@@ -111,6 +111,24 @@ void even_out_black_levels(Frames& frames) {
     }
 }
 
+// The merges know one digital gain, too. Frames of one exposure get the lowest of theirs: their samples get the rest.
+void even_out_isp_gains(Frames& frames) {
+    for (auto from = frames.begin(), to = from; from != frames.end(); from = to) {
+        to = std::adjacent_find(from, frames.end(), next_level);
+        if (to != frames.end()) ++to;
+        const float least = std::min_element(from, to, [](const auto& a, const auto& b) {
+            return a.ispGain < b.ispGain;
+        })->ispGain;
+        for (_tag_RAWImage& frame : std::span(from, to)) {
+            if (frame.ispGain == least) continue;
+            const float rest = frame.ispGain / least;
+            copy_brightened(frame, frame, rest);
+            frame.sensorGain *= rest;
+            frame.ispGain = least;
+        }
+    }
+}
+
 void shift_black_levels(Frames& frames, const BlackShift& shift, float isp_gain) {
     if (isp_gain < shift.from) return;
     const bool full = isp_gain >= shift.to;
@@ -215,6 +233,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         for (const Channel c : {channel_r, channel_gr, channel_gb, channel_b})
             for (float& gain : grid(lsc, c)) gain *= ratio.lsc_color_ratio[c];
     even_out_black_levels(working);
+    even_out_isp_gains(working);
     shift_black_levels(working, mode.black_shift, GlobalIspGain);
     perf_timer_step(&timer, "AdjustBlackLevel");
 

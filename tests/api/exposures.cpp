@@ -30,6 +30,21 @@ NightBurst darker_by_gain() {
     return burst;
 }
 
+// Every second frame leaves more of its gain to the pipeline.
+NightBurst with_isp_gains(float even, float odd) {
+    const ShootOptions options = {.size = {640, 480}, .depth = 12, .sensor_gain = 16 / even, .isp_gain = even};
+    ShootOptions other = options;
+    other.sensor_gain = 16 / odd;
+    other.isp_gain = odd;
+    NightBurst burst = shoot(options);
+    const NightBurst others = shoot(other);
+    for (size_t i = 1; i < burst.frames.size(); i += 2) {
+        burst.frames[i] = others.frames[i];
+        burst.info[i] = others.info[i];
+    }
+    return burst;
+}
+
 NightBurst with_frames_apart(NightBurst burst) {
     for (cv::Mat1w& frame : burst.frames) frame = frame.clone();
     return burst;
@@ -50,6 +65,8 @@ TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
     const struct { const char* what; NightBurst burst, ordinary; int mode; } cases[] = {
         {"a frame handed over twice", twice, with_frames_apart(twice), 1},
         {"the darker frames last", by_gain, frames_of(by_gain, {5, 4, 0, 1, 2, 3}), 1},
+        {"ISP gains around a half", with_isp_gains(1.495f, 1.505f), with_isp_gains(1.5f, 1.5f), 1},
+        {"gains split in two ways", with_isp_gains(1, 4), with_isp_gains(1, 1), 1},
     };
     for (const auto& [what, burst, ordinary, mode] : cases) {
         const Shot shot = take(burst, mode), expected = take(ordinary, mode);
