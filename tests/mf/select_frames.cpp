@@ -43,6 +43,17 @@ TEST(SelectFrames, BlurredOnesBecomeTheBestOfTheRestUpToALimit) {
         EXPECT_TRUE(frames.holds(size_t(place), size_t(frame))) << place;
 }
 
+TEST(SelectFrames, ATenthLessSharpIsTheLimit) {
+    for (const auto& [contrast, holds] : {std::pair(0.93, 1), {0.87, 2}}) {
+        Frames frames({0, 0, 0});
+        const int black = frames.raw[1].blackLevel[0];
+        frames.before[1] = (frames.before[1] - black) * contrast + black;
+        frames.before[1].copyTo(frames.burst.frames[1]);
+        select_frames(frames.raw, 1, 1, no_faces);
+        EXPECT_TRUE(frames.holds(1, size_t(holds))) << contrast;
+    }
+}
+
 TEST(SelectFrames, AFaceOfAnotherBrightnessDisqualifies) {
     Frames frames({1, 0, 1, 1}, 1.5);
     __tag_rect face = {40, 40, 280, 200};
