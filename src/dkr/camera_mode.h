@@ -69,8 +69,7 @@ struct CameraMode {
     ColourShift colour_shift = {};
     bool fades_shading = false;                    // high ISP gains correct less of the lens shading
     float bright_enough = 10;                      // total gain below which the middle exposure joins the brightest one
-    bool selects_by_faces = false;                 // the sharpest frame is looked for unless there are several faces,
-                                                   // otherwise unless the middle exposure has joined
+    bool selects_by_faces = false;                 // the sharpest frame isn't looked for when there are several faces
     int reference_range = VRL_MAX_FRAMES;          // frames of the merge from which the reference comes
     bool keeps_blurred = false;                    // the others are merged as they are
 

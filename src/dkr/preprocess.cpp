@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "common/bayer.h"
 #include "common/bit_depth.h"
@@ -160,12 +161,10 @@ int fuse(Frames& middle, TenebraInitParam& setup) {
 }
 
 // Brings a frame to the exposure of another one, in the samples of a third, which then counts as taken like it.
-void expose_like(const _tag_RAWImage& from, const _tag_RAWImage& like, _tag_RAWImage& to) {
+_tag_RAWImage expose_like(const _tag_RAWImage& from, const _tag_RAWImage& like, _tag_RAWImage to) {
     copy_brightened(from, to, like.shutter * like.sensorGain / (from.sensorGain * from.shutter));
-    to.ispGain = like.ispGain;
-    to.shutter = like.shutter;
-    to.ev = like.ev;
-    to.sensorGain = like.sensorGain;
+    copy_exposure(like, to);
+    return to;
 }
 
 // Tells the caller, through his own data, which frame is the reference; he may cancel here.
@@ -200,7 +199,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     if (levels == 3) keep_one_darkest(working);
     const int n = int(working.size());
     const _tag_RAWImage& last = working.back();
-    int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) {
+    const int merged = int(std::ranges::count_if(working, [&](const _tag_RAWImage& frame) {
         return std::abs(frame.ev - last.ev) <= same_exposure;
     }));
     log_at(1, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", merged, levels);
@@ -238,7 +237,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     perf_timer_step(&timer, "AdjustBlackLevel");
 
     // Several frames of the middle exposure become one. When that is bright enough, it joins the brightest ones.
-    const uint16_t* joined = nullptr;   // the frame with which the one that joins them is aligned
+    std::optional<_tag_RAWImage> joining;
     if (Frames middle = middle_exposure(working, levels, merged); middle.size() >= 2) {
         // Without memory all frames but the first are lost. A refusal leaves them alone, and the burst goes on.
         const int status = fuse(middle, setup);
@@ -246,11 +245,8 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         // The result is in both of the first two frames, exposed like the sharper one.
         const _tag_RAWImage& fused = middle[0];
         if (status == ok) copy_exposure(fused, working[size_t(levels - 2)]);
-        if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough) {
-            joined = fused.data;
-            ++merged;
-            expose_like(fused, working.back(), working[size_t(n - merged)]);
-        }
+        if (fused.shutter > 0.75f * working[size_t(n - merged)].shutter || fused.totalGain < mode.bright_enough)
+            joining = expose_like(fused, last, working[size_t(n - merged - 1)]);
     }
 
     Frames& MFArray = burst.MFArray;
@@ -258,18 +254,18 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     const int range = std::min(merged, mode.reference_range), keep = mode.keeps_blurred ? merged : merged - 2;
     log_at(2, "frame selec_range=%d", range);
     log_at(2, "kick off min blur frame num=%d", keep);
-    const bool selects = mode.selects_by_faces ? setup.faces.count < 2 : !joined;
+    const bool selects = !mode.selects_by_faces || setup.faces.count < 2;
     const int reference = selects ? select_frames(MFArray, range, keep, setup.faces) : 0;
+    // Last, since it is the noisiest: never the reference, and the first to go when there are too many.
+    if (joining) MFArray.push_back(*joining);
     MFArray.resize(std::min(MFArray.size(), most_merged));
     perf_timer_step(&timer, "select_frames");
     log_at(2, "valid_mf_frames=%d", int(MFArray.size()));
 
     setup.ref_idx = reference + 2;
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
-    const uint16_t* aligned_with = MFArray[0].data;
-    if (joined && aligned_with == working[size_t(n - merged)].data) aligned_with = joined;
     for (size_t i = 0; i < burst.input.size(); ++i)
-        if (burst.input[i].data == aligned_with) setup.ref_idx = int32_t(i);
+        if (burst.input[i].data == MFArray[0].data) setup.ref_idx = int32_t(i);
     log_at(2, "pRnharam->ref_idx=%d", setup.ref_idx);
     if (const int status = report_reference(setup, cancel)) return status;
 

@@ -15,6 +15,12 @@ NightBurst frames_of(const NightBurst& burst, const std::vector<size_t>& order) 
     return taken;
 }
 
+// Three exposures, with a second frame of the middle one that comes last.
+NightBurst two_in_the_middle(int depth, bool face) {
+    return shoot({.size = {640, 480}, .depth = depth, .ev = {0, 0, 0, 0, -3, -6, -3}, .sensor_gain = 3, .isp_gain = 3,
+                  .face = face});
+}
+
 // The darker frames have a longer shutter and less gain.
 NightBurst darker_by_gain() {
     const ShootOptions options = {.size = {640, 480}, .depth = 12, .sensor_gain = 128};
@@ -60,9 +66,13 @@ Shot take(const NightBurst& burst, int mode) {
 
 TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
     SWEEP();
-    const NightBurst by_gain = darker_by_gain();
+    const NightBurst at_10_bits = two_in_the_middle(10, false), at_14_bits = two_in_the_middle(14, false);
+    const NightBurst with_a_face = two_in_the_middle(10, true), by_gain = darker_by_gain();
     const NightBurst twice = frames_of(shoot({.size = {640, 480}, .depth = 12}), {0, 1, 2, 1, 4, 5});
     const struct { const char* what; NightBurst burst, ordinary; int mode; } cases[] = {
+        {"a second middle frame", at_10_bits, frames_of(at_10_bits, {0, 1, 2, 3, 4, 5}), 1},
+        {"the same at 14 bits", at_14_bits, frames_of(at_14_bits, {0, 1, 2, 3, 4, 5}), 1554},
+        {"the same with a face", with_a_face, frames_of(with_a_face, {0, 1, 2, 3, 4, 5}), 2324},
         {"a frame handed over twice", twice, with_frames_apart(twice), 1},
         {"the darker frames last", by_gain, frames_of(by_gain, {5, 4, 0, 1, 2, 3}), 1},
         {"ISP gains around a half", with_isp_gains(1.495f, 1.505f), with_isp_gains(1.5f, 1.5f), 1},

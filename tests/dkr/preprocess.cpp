@@ -96,7 +96,7 @@ TEST(Preprocess, ABrightMiddleExposureJoinsTheMerge) {
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
         const bool joins = gain < 10;
         ASSERT_EQ(sorted.MFArray.size(), joins ? 3u : 2u);
-        EXPECT_EQ(run.setup.ref_idx == 3, joins);
+        EXPECT_LT(run.setup.ref_idx, 2);                           // never the one that joins
         EXPECT_EQ(numbers(sorted.HDRArray)[0], 4);
         EXPECT_EQ(numbers(sorted.HDRArray)[1], 3);                 // the fusion's other frame stays in its place
         const cv::Mat brightest = samples(sorted.working.back()), third = samples(sorted.working[2]);

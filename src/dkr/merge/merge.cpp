@@ -50,12 +50,11 @@ _tag_RAWImage in_output(_tag_RAWImage frame, const KVIMOFFSCREEN& output) {
 void copy_brightened(const _tag_RAWImage& from, const _tag_RAWImage& to, float gain) {
     const int32_t gain_q10 = to_int(gain * 1024 + 0.5f);
     const int64_t black = from.blackLevel[0], white = (1 << from.bitDepth) - 1;
-    const int64_t darkest = std::max(black, int64_t{0});   // some camera modes shift black below 0
     const In16 in = samples(from);
     const Out16 out = samples(to);
     parallel_rows(in.rows, [&](int y) {
         std::ranges::transform(in.row(y), out.row(y).begin(), [&](uint16_t v) {
-            return uint16_t(std::clamp(black + (((v - black) * gain_q10 + 512) >> 10), darkest, white));
+            return uint16_t(std::clamp(black + (((v - black) * gain_q10 + 512) >> 10), int64_t{0}, white));
         });
     });
 }
