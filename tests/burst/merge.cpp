@@ -226,7 +226,8 @@ TEST(Merge, AgreesWithThePlainOne) {
         const NightBurst burst = shoot({.size = c.size, .pattern = c.pattern, .depth = c.depth, .ev = {0, 0, 0, 0},
                                         .sensor_gain = c.sensor_gain, .isp_gain = std::min(c.isp_gain, 4.0f),
                                         .shift = 0, .rotation = 0, .moving_object = true});
-        Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = c.strength, .DiffTor = 3}, .noise = 12};
+        Merge merge = {.pattern = c.pattern, .depth = c.depth, .run = {.strength = c.strength, .DiffTor = 3},
+                       .noise = 12};
         merge.params = {.blackLevel = {}, .wbGain = {1, 1, 1, 1}, .sensorGain = c.sensor_gain, .ispGain = c.isp_gain};
         for (int32_t& black : merge.params.blackLevel) black = 1 << (c.depth - 4);
         merge.params.wbGain[site_of(c.pattern, channel_r)] = 1.9f;

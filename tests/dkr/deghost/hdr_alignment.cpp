@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "common/match_histogram.h"
 #include "dkr/deghost/deghost.h"
 #include "dkr/deghost/hdr_alignment.h"
 #include "support/night_burst.h"
+#include "support/run_settings.h"
 
 namespace {
 constexpr double white = 16383;
@@ -72,6 +74,22 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
     }
 }
 
+TEST(HdrAlignment, OneModeMatchesTonesMoreClosely) {
+    const Exposures exposures(still());
+    const auto tone_error = [&](int mode) {        // levels, on average
+        const RunSettings settings(mode);
+        const RAW_HDR hdr = exposures.aligned();
+        const Histogram frame = getHist(hdr.gray_track[0]), reference = getHist(hdr.gray_track[2]);
+        int64_t ahead = 0, error = 0;
+        for (size_t level = 0; level < 256; ++level) {
+            ahead += int64_t{frame[level]} - reference[level];
+            error += std::abs(ahead);
+        }
+        return double(error) / double(hdr.gray_track[0].total());
+    };
+    EXPECT_LT(tone_error(2343), 0.75 * tone_error(0));
+}
+
 TEST(Deghost, MarksWhatMovedAndNothingElse) {
     const cv::Rect before(200, 400, 96, 96), after(600, 440, 96, 96);
     const struct {
@@ -105,4 +123,45 @@ TEST(Deghost, MarksWhatMovedAndNothingElse) {
         EXPECT_EQ(share(hdr.hl_ghost, in_thumbnail(after)) > 0.95, c.clipped) << c.what;
         EXPECT_EQ(cv::countNonZero(hdr.hl_ghost) > 0, c.clipped) << c.what;
     }
+}
+
+// Shapes on thumbnails, in px. The thing is 30 levels brighter than the gray reference.
+TEST(Deghost, FindsAllOfAThingAndItsHighlights) {
+    const RunSettings settings;
+    const cv::Rect thing(60, 60, 60, 60), hole(72, 72, 36, 36), faint(120, 60, 40, 60), far_end(144, 70, 10, 40);
+    const struct {
+        const char* what;
+        float ev;                                  // of the frame that differs
+        int in_hole, in_faint;                     // levels that it differs by
+        int lamp;                                  // side of a clipped square in the reference
+        bool thing_marked, faint_marked, highlight;
+    } cases[] = {
+        {"a ring", -2, 0, 0, 0, true, false, false},
+        {"with a faint part", -4, 30, 16, 0, true, true, false},
+        {"in a frame that shows too little", -4.1f, 30, 16, 0, false, false, false},
+        {"with a lamp", -2, 30, 0, 6, true, false, true},
+        {"with a speck of light", -2, 30, 0, 2, true, false, false},
+    };
+    for (const auto& c : cases) {
+        cv::Mat1b reference(240, 320, uint8_t(100)), frame = reference.clone();
+        frame(thing) = 130;
+        frame(hole) = uint8_t(100 + c.in_hole);
+        frame(faint) = uint8_t(100 + c.in_faint);
+        reference({64, 64, c.lamp, c.lamp}) = 255;
+        cv::Mat ghosts, highlights;
+        calc_ghost_area({frame, reference}, {c.ev, 0}, {{0, 0, 320, 240}, {0, 0, 320, 240}}, ghosts, highlights, 1, 1);
+        EXPECT_NEAR(share(ghosts, thing), c.thing_marked, 0.05) << c.what;
+        EXPECT_NEAR(share(ghosts, far_end), c.faint_marked, 0.05) << c.what;
+        EXPECT_EQ(share(highlights, thing) > 0.9, c.highlight) << c.what;
+    }
+}
+
+TEST(Deghost, FindsAllOfASmallThingToo) {
+    const RunSettings settings;
+    const cv::Mat1b reference(240, 320, uint8_t(100)), frame = reference.clone();
+    frame({100, 60, 12, 12}) = 130;
+    frame({112, 60, 40, 12}) = 119;                // fainter, but no noise
+    cv::Mat ghosts, highlights;
+    calc_ghost_area({frame, reference}, {-2, 0}, {{0, 0, 320, 240}, {0, 0, 320, 240}}, ghosts, highlights, 1, 1);
+    EXPECT_GT(share(ghosts, {100, 60, 52, 12}), 0.95);
 }

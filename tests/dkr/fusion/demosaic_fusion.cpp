@@ -7,12 +7,13 @@
 #include "support/run_settings.h"
 
 namespace {
-// The mask is a thumbnail: highlights that have moved.
+// The masks are thumbnails: highlights that have moved, and other things.
 cv::Mat1w fuse(const Exposures& exposures, int tone_length, const cv::Mat& hl_ghost = {},
-               const cv::Mat& portrait = {}) {
+               const cv::Mat& portrait = {}, const cv::Mat& ghost_map = {}) {
     RAW_HDR hdr(exposures.records, 3, 1, true, nullptr, 2, portrait);
-    hdr.ghost_map = cv::Mat::zeros(hdr.thumb_height, hdr.thumb_width, CV_8UC1);
-    hdr.hl_ghost = hl_ghost.empty() ? hdr.ghost_map : hl_ghost;
+    const cv::Mat nothing = cv::Mat::zeros(hdr.thumb_height, hdr.thumb_width, CV_8UC1);
+    hdr.ghost_map = ghost_map.empty() ? nothing : ghost_map;
+    hdr.hl_ghost = hl_ghost.empty() ? nothing : hl_ghost;
     for (const cv::Mat1w& frame : exposures.frames) {
         cv::Mat small;
         cv::resize(frame, small, hdr.ghost_map.size(), 0, 0, cv::INTER_AREA);
@@ -60,6 +61,23 @@ TEST(DemosaicFusion, HighlightsThatMovedStayOut) {
     EXPECT_LT(level(moved), 900);
 }
 
+// Something bright that only the middle exposure has seen, before a wall.
+TEST(DemosaicFusion, WhatMovedStaysOut) {
+    const RunSettings settings;
+    cv::Mat1f scene = dark_scene();
+    scene.rowRange(400, 768) = 8000;
+    const cv::Rect passing(200, 500, 120, 120), inside(230, 530, 60, 60);
+    cv::Mat1b moved(192, 256, uint8_t(0));
+    moved(cv::Rect(45, 120, 40, 40)) = 255;
+    const auto level = [&](bool passes, const cv::Mat& mask) {
+        Exposures exposures(scene);
+        if (passes) exposures.frames[1](passing) = 5000;
+        return cv::mean(fuse(exposures, 0, {}, {}, mask)(inside))[0];
+    };
+    EXPECT_GT(std::abs(level(true, {}) / level(false, {}) - 1), 0.14);
+    EXPECT_NEAR(level(true, moved) / level(false, moved), 1, 0.05);
+}
+
 TEST(DemosaicFusion, ModesWithStagesOfTheirOwnKeepLampAndShadows) {
     const cv::Mat1f scene = dark_scene();
     const cv::Rect shadows(50, 450, 400, 250);
@@ -70,6 +88,21 @@ TEST(DemosaicFusion, ModesWithStagesOfTheirOwnKeepLampAndShadows) {
         const cv::Mat1w fused = fuse(exposures, 30, {}, portrait.clone());
         EXPECT_GT(cv::mean(fused(shadows))[0], 1100) << mode;
         EXPECT_GT(correlation(fused(inside_lamp), scene(inside_lamp)), 0.97) << mode;
+    }
+}
+
+// At a length of 1, tone mapping lifts nothing else.
+TEST(DemosaicFusion, SomeModesBringFacesUpToTheReference) {
+    cv::Mat1f scene = dark_scene();
+    const cv::Rect face(200, 500, 200, 200);
+    scene.rowRange(400, 768) = 8000;
+    const cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(255));
+    for (const auto& [mode, lifted] : {std::pair(0, 1.0), {1660, 1.16}, {8208, 1.13}}) {
+        const RunSettings settings(mode);
+        const auto level = [&](int length) {
+            return cv::mean(fuse(Exposures(scene), length, {}, portrait.clone())(face))[0];
+        };
+        EXPECT_NEAR(level(1) / level(0), lifted, 0.04) << mode;
     }
 }
 

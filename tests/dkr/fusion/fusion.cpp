@@ -209,8 +209,9 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
         {1421, 0, 0, 100, 2100, 2500},       // only where the brightest is dark itself
         {1660, 0, 0, 100, 5700, 6050},
         {1660, 0, 10, 100, 2500, 2900},      // protected alone
-        {8208, 384, 0, 100, 3000, 6000},
+        {8208, 384, 0, 100, 4000, 4500},     // half the way
         {8208, 385, 0, 100, 2500, 2900},
+        {8206, 0, 0, 0, 2500, 2900},
     };
     // Faces are corrected from 128 x 128 samples up, on 101 pixels or more.
     const cv::Size size(1664, 1024);

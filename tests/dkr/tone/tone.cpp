@@ -70,6 +70,15 @@ TEST(ToneMapping, WithoutEffectLevelsComeBack) {
     }
 }
 
+TEST(ToneMapping, InDarkSurroundingsHighlightsStayAsTheyAre) {
+    for (const auto& [level, mapped] : {std::pair(200, 442), {800, 800}, {900, 900}}) {
+        cv::Mat1s image(128, 128, int16_t(60));
+        image({56, 56, 16, 16}) = int16_t(level);
+        ASSERT_EQ(ltm_process(nullptr, image, {50, 0}), ok);
+        EXPECT_NEAR(image(64, 64), mapped, 10) << level;
+    }
+}
+
 TEST(ToneMapping, RefusesAndRunsOutOfMemoryWithoutHarm) {
     cv::Mat1s odd = ramp({127, 128}), image = ramp({128, 128});
     const cv::Mat1s before = image.clone();
