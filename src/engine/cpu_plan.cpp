@@ -1,5 +1,6 @@
 #include "engine/cpu_plan.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "engine/arena.h"
@@ -56,7 +57,9 @@ int bind(TarnNet* net, uint32_t net_state, uint32_t tensor_offset) {
     if (tensor.slot > state.offsets.count) return tarn_mismatch;
     const uint32_t place = entries(net, state.offsets)[tensor.slot - 1], end = state.size + 8;
     if (place < 8 || place >= end || place % 4 || tensor.planned_size > end - place) return tarn_mismatch;
-    if (!tensor.planned_size) tensor.planned_size = end - place;       // a model that doesn't tell: up to the end
+    // A model that doesn't tell was planned for the shapes that it is stored with: what lies behind belongs to others.
+    if (!tensor.planned_size)
+        tensor.planned_size = uint32_t(std::min<uint64_t>(tarn_tensor_bytes(tensor), end - place));
     const uint64_t address = net->workspace + state.offset + place;
     if (address < net->workspace)
         std::printf("Ptr Err: %p %p \n", reinterpret_cast<void*>(address), reinterpret_cast<void*>(net->workspace));
@@ -71,9 +74,11 @@ int unbind(TarnNet* net, uint32_t, uint32_t tensor) {
 
 int finish(TarnNet* net, uint32_t net_state) {
     TarnCpuNetState& state = state_at(net, net_state);
-    // The whole heap is this one block, so it's full exactly while the net holds it.
-    if (state.size && !net->workspace_heap.count)
-        tarn_freelist_free(net, offsetof(TarnNet, workspace_heap), state.offset + 8, state.size);
+    // After a failed preparation the net may hold nothing.
+    const uint32_t place = state.offset + 8;
+    const std::span free(at<TarnExtent>(net, net->workspace_heap.storage), net->workspace_heap.count);
+    const bool held = std::ranges::none_of(free, [&](const TarnExtent& e) { return place - e.offset < e.size; });
+    if (state.size && held) tarn_freelist_free(net, offsetof(TarnNet, workspace_heap), place, state.size);
     state.offset = 0;
     return 0;
 }

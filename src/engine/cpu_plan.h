@@ -29,3 +29,6 @@ void tarn_layer_scratch_free(TarnNet* net, uint32_t net_state, uint32_t offset, 
 
 uint32_t cpu_plan_block(TarnNet* net, uint32_t size);      // 0: no memory
 void cpu_release_block(TarnNet* net, uint32_t block, uint32_t size);
+
+// The bytes that a tensor takes in its present shape. The operators define it, like the registry.
+uint64_t tarn_tensor_bytes(const TarnTensor& tensor);

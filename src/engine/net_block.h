@@ -101,7 +101,7 @@ struct TarnTensor {
     };
     uint32_t producer;          // the layer that writes it
     union {
-        uint32_t planned_size;  // CPU: bytes that the memory plan holds for it; 0: unknown
+        uint32_t planned_size;  // CPU: bytes that the memory plan holds for it; stored as 0: for the stored shape
         uint32_t alias;         // OpenCL images: the place in the shared buffer
     };
     uint32_t backend_words[4];

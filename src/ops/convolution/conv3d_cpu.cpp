@@ -161,8 +161,7 @@ template <class T> int run_item(const CpuConv3dLayer& layer, const TarnConv3dSta
         return tarn_bad_argument;
     }
 
-    if (bytes > INT32_MAX) return tarn_no_room;
-    const Scratch area(layer.net, state.scratch, in_area ? state.scratch_size : 0, bytes);
+    const Scratch area(layer.net, state.scratch, state.scratch_size, bytes);
     if (!area.data) return tarn_no_room;
     run_groups<T>(layer, {c, area.data}, item);
     return tarn_ok;
@@ -198,7 +197,7 @@ const TarnKernelRecord cpu_kernel_conv3d = {
     .record = {RecordKind::kernel, 0x363, sizeof(TarnConv3dState), tarn_conv3d_state_init, tarn_kernel_noop},
     .prepare = tarn_conv3d_prepare,
     .unprepare = unprepare_scratch<TarnConv3dState>,
-    .reshape = [](TarnNet* net, uint32_t, uint32_t layer) { return fits_plan(net, layer); },
+    .reshape = reshape_within_plan,
     .run = tarn_conv3d_run,
     .finish = nullptr,
     .host_reshape = nullptr,

@@ -95,9 +95,7 @@ int run(TarnNet* net, const TarnDeconvState& state, uint32_t offset, const ViewO
     const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
     if (std::is_same_v<T, Half> && !has_half_arithmetic()) return tarn_unsupported;
     if (in.shape.n != out.shape.n || !is_sound(l, in, out) || input_count(net, offset) > 2) return tarn_bad_argument;
-    const uint64_t bytes = scratch(net, offset);
-    if (bytes > INT32_MAX) return tarn_no_room;
-    const Scratch area(net, state.scratch, state.scratch_size, bytes);
+    const Scratch area(net, state.scratch, state.scratch_size, scratch(net, offset));
     if (!area.data) return tarn_no_room;
 
     DeconvKernelArgs<T> item = arguments<T>(l, in, out);
@@ -136,7 +134,7 @@ void finish_bytes(Finishing& f) {
 
 constexpr auto cpu_deconv_init = init_state<TarnDeconvState, 0x84>;
 constexpr auto cpu_deconv_prepare = prepare_scratch<TarnDeconvState>;
-constexpr auto cpu_deconv_reshape = reshape_within_plan<TarnDeconvState>;
+constexpr auto cpu_deconv_reshape = reshape_within_plan;
 
 int cpu_deconv_run(TarnNet* net, uint32_t state, uint32_t layer) {
     const bool bytes = input_count(net, layer) && input(net, layer).type == DataType::u8;

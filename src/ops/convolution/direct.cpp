@@ -76,9 +76,7 @@ ConvKernelArgs<T> group_arguments(const CpuConvLayer& layer, ConvKernelArgs<T> a
 template <class T> int run(const CpuConvLayer& layer, const TarnConvDirectState& state) {
     if (layer.lacks_arithmetic()) return tarn_unsupported;
     if (!layer.can_run()) return tarn_bad_argument;
-    const uint64_t bytes = scratch(layer.net, layer.offset);
-    if (bytes > INT32_MAX) return tarn_no_room;
-    const Scratch area(layer.net, state.scratch, state.scratch_size, bytes);
+    const Scratch area(layer.net, state.scratch, state.scratch_size, scratch(layer.net, layer.offset));
     if (!area.data) return tarn_no_room;
 
     ConvKernelArgs<T> args = {layer.planes<T>(), area.data + dense_weights_bytes(layer)};
@@ -114,7 +112,7 @@ const TarnKernelRecord cpu_kernel_convolution_direct = {
     .record = {RecordKind::kernel, 0x6d, sizeof(TarnConvDirectState), tarn_conv_direct_init, tarn_kernel_noop},
     .prepare = tarn_conv_direct_prepare,
     .unprepare = unprepare_scratch<TarnConvDirectState>,
-    .reshape = reshape_within_plan<TarnConvDirectState>,
+    .reshape = reshape_within_plan,
     .run = tarn_conv_direct_run,
     .finish = nullptr,
     .host_reshape = nullptr,

@@ -99,7 +99,7 @@ bool takes_packed_record(TarnNet* net, uint32_t offset) {
 
 constexpr auto tarn_conv_packed_init = init_state<TarnPackedConvState, 0x36f>;
 constexpr auto tarn_conv_packed_prepare = prepare_scratch<TarnPackedConvState>;
-constexpr auto tarn_conv_packed_reshape = reshape_within_plan<TarnPackedConvState>;
+constexpr auto tarn_conv_packed_reshape = reshape_within_plan;
 
 int tarn_conv_packed_run(TarnNet* net, uint32_t, uint32_t layer) {
     return run_as<float, Half, uint8_t>(

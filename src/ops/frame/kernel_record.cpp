@@ -17,13 +17,15 @@ int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) 
     return tarn_ok;
 }
 
-bool outgrows_plan(const TarnTensor& tensor) {
-    return tensor.planned_size && storage_bytes(tensor) > tensor.planned_size;
-}
+bool outgrows_plan(const TarnTensor& tensor) { return tensor.slot && storage_bytes(tensor) > tensor.planned_size; }
 
 int fits_plan(TarnNet* net, uint32_t layer) {
     for (const uint32_t offset : entries(net, at<TarnLayer>(net, layer)->outputs))
         if (outgrows_plan(tensor_at(net, offset))) return tarn_no_room;
     return tarn_ok;
 }
+
+int reshape_within_plan(TarnNet* net, uint32_t, uint32_t layer) { return fits_plan(net, layer); }
 }
+
+uint64_t tarn_tensor_bytes(const TarnTensor& tensor) { return ops::storage_bytes(tensor); }

@@ -52,30 +52,24 @@ template <class State> int unprepare_scratch(TarnNet* net, uint32_t state, uint3
 int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t);
 
 bool outgrows_plan(const TarnTensor& tensor);
-// After shapes have changed: no room when an output, or the scratch, has outgrown what the memory plan holds for it.
+// After shapes have changed: no room when an output has outgrown what the memory plan holds for it.
 int fits_plan(TarnNet* net, uint32_t layer);
-template <class State> int reshape_within_plan(TarnNet* net, uint32_t state, uint32_t layer) {
-    if (const int status = fits_plan(net, layer)) return status;
-    const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
-    const uint32_t planned = at<State>(net, state)->scratch_size;
-    return kernel->scratch && planned && kernel->scratch(net, layer) + 16 > planned ? tarn_no_room : tarn_ok;
-}
+int reshape_within_plan(TarnNet* net, uint32_t state, uint32_t layer);
 
-// `scratch` tells the most bytes that a run needs, for the present shapes or any smaller ones: a net takes every input
-// up to the size that it was planned for.
+// `scratch` tells the most bytes that a run needs, for the present shapes or any smaller ones: a net takes nothing from
+// the heap for an input up to the size that it was planned for.
 template <class State, uint32_t id>
 constexpr TarnKernelRecord cpu_kernel(int (*run)(TarnNet*, uint32_t, uint32_t),
                                       uint64_t (*scratch)(TarnNet*, uint32_t) = nullptr) {
     TarnKernelRecord kernel = {};
     kernel.record = {RecordKind::kernel, id, sizeof(State), init_state<State, id>, tarn_kernel_noop};
     kernel.prepare = kernel.unprepare = tarn_kernel_return_zero;
-    kernel.reshape = [](TarnNet* net, uint32_t, uint32_t layer) { return fits_plan(net, layer); };
+    kernel.reshape = reshape_within_plan;
     kernel.run = run;
     if constexpr (requires { &State::scratch_size; })
         if (scratch) {
             kernel.prepare = prepare_scratch<State>;
             kernel.unprepare = unprepare_scratch<State>;
-            kernel.reshape = reshape_within_plan<State>;
             kernel.scratch = scratch;
             kernel.place_scratch = place_scratch<State>;
         }

@@ -52,7 +52,7 @@ LayerWorkspace::LayerWorkspace(TarnNet* net, uint32_t layer, uint64_t bytes) {
         if (overlaps_tensors(net, layer, data, bytes)) status = tarn_mismatch;
         return;
     }
-    if (bytes <= INT32_MAX) data = heap.emplace(net, 0, 0, bytes).data;
+    data = heap.emplace(net, 0, 0, bytes).data;
     if (!data) status = tarn_no_room;
 }
 }
