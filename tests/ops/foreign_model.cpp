@@ -264,5 +264,7 @@ std::vector<ForeignModel> foreign_models() {
         for (const DataType type : {f32, f16, u8}) add(planar, layout, type, type);
     for (const uint32_t layout : {20, 32, 44, 45})
         for (const DataType type : {f32, u8}) add(volume, layout, type, type);
+    add(planar, 38, u8, i16);
+    add(volume, 44, u8, i16);
     return all;
 }

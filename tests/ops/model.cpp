@@ -4,8 +4,9 @@
 #include "engine/partial_run.h"
 #include "engine/runner.h"
 #include "open_net.h"
-#include "ops/convolution/convolution.h"
+#include "ops/convolution/conv3d.h"
 #include "ops/elements/elements.h"
+#include "ops/matrix/matrix.h"
 #include "ops/movement/movement.h"
 #include "ops/normalisation/normalisation.h"
 #include "ops/windows/windows.h"
@@ -196,6 +197,34 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
     c.output(conv(c, c.input({1, 2, 5, 7}), {.kernel = 3, .pad = 1}, whole_numbers(36, 1)));
     OpenNet exact(c.finish(Backend::cpu));
     EXPECT_EQ(small.run({whole_numbers(70, 2)}), exact.run({whole_numbers(70, 2)}));
+}
+
+TEST(Model, WeightsServeTheirOwnNumberOfInputs) {
+    const std::vector<float> w = whole_numbers(4 * 4 * 36, 1);
+    const Floats plane = Floats(w).first(4 * 4 * 9);
+    const std::function<Tensor(NetBuilder&, Tensor)> layers[] = {
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .direct = true}, plane); },
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3}, plane); },
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .layout = TarnLayout::winograd_3x3}, plane); },
+        [&](auto& b, auto x) { return deconv(b, x, {.kernel = 3}, plane); },
+        [&](auto& b, auto x) { return inner_product(b, x, {}, w); },
+        [&](auto& b, auto x) { return conv3d(b, x, {.kernel = 3}, Floats(w).first(4 * 4 * 27)); },
+    };
+    for (const auto& describe : layers) {
+        const bool deep = &describe == std::end(layers) - 1;
+        NetBuilder b;
+        b.output(describe(b, b.input({1, 4, 6, 6, deep ? 3 : 1})));
+        OpenNet opened(b.finish(Backend::cpu));
+        std::vector<float> input(4 * 6 * 6 * 3), result(4 * 8 * 8);
+        Tarn_Net_SetInputData(opened.net, 0, input.data());
+        Tarn_Net_SetOutputData(opened.net, 0, result.data());
+        for (const int channels : {1, 2, 3, 4}) {
+            const int32_t dims[] = {1, channels, 6, 6, deep ? 3 : 1};
+            Tarn_Net_SetInputShape(opened.net, 0, dims);
+            EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), channels == 4 ? tarn_ok : tarn_bad_argument)
+                << &describe - layers << ", " << channels;
+        }
+    }
 }
 
 TEST(Model, DamagedHeadersAreRefused) { expect_damaged_headers_refused(TestNet()); }

@@ -80,15 +80,18 @@ struct CpuConvLayer {
     const bool depthwise;
 };
 
-// Constant 0, stored as so many elements. Its dimensions stay those of the plain weights, which take less room.
-// Null: either is too few.
+// Constant 0, stored as so many elements. Its dimensions are those of the plain weights, which take less room, or of
+// the packed ones. Transformed weights of bytes are elements of 16 bits, whichever of the two types they name.
+// Null: they are too few, or belong to another number of channels.
 template <class T, class Element = T>
 const T* packed_weights(TarnNet* net, uint32_t layer, int64_t plain_count, int64_t elements) {
-    if (!constant_data<T>(net, layer, 0, plain_count)) return nullptr;
-    const TarnTensor& stored = *constant(net, layer, 0);
-    if (stored.data % sizeof(Element) != 0) return nullptr;
-    const uint64_t count = uint64_t(elements) * (sizeof(Element) / sizeof(T));
-    return static_cast<const T*>(stored_data(net, stored, type_of<T>, count));
+    const TarnTensor* const stored = constant(net, layer, 0);
+    if (!stored || stored->data % sizeof(Element) != 0) return nullptr;
+    const int64_t count = element_count(*stored);
+    if (count != plain_count && count != elements) return nullptr;
+    const bool names_shorts = sizeof(Element) > sizeof(T) && stored->type == DataType::i16;
+    const uint64_t of_type = uint64_t(elements) * (names_shorts ? 1 : sizeof(Element) / sizeof(T));
+    return static_cast<const T*>(stored_data(net, *stored, names_shorts ? DataType::i16 : type_of<T>, of_type));
 }
 
 constexpr bool is_right_shift(int32_t shift) { return shift >= 0 && shift <= 63; }

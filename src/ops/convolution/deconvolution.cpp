@@ -101,7 +101,7 @@ int run(TarnNet* net, const TarnDeconvState& state, uint32_t offset, const ViewO
     DeconvKernelArgs<T> item = arguments<T>(l, in, out);
     const int64_t weights = weight_count(l, in, out);
     item.scratch = area.data + dense_weights_bytes<T>(net, offset, weights);
-    if (!takes_second_input<T>(net, offset)) item.weights = constant_data<T>(net, offset, 0, weights);
+    if (!takes_second_input<T>(net, offset)) item.weights = weight_data<T>(net, offset, weights);
     else if (!take_weights(view(input(net, offset, 1)), l, weights, area.data, item)) return tarn_bad_argument;
     if (l.bias_term) item.bias = bias_data<BiasOf<T>>(net, offset, out.shape.c), item.bias_flag = 1;
     if (!item.weights || (l.bias_term && !item.bias)) return tarn_bad_argument;

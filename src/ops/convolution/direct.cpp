@@ -27,7 +27,7 @@ template <class T> int find_weights(const CpuConvLayer& layer, std::byte* room, 
     if (inputs == 1) {
         const TarnTensor* const stored = constant(layer.net, layer.offset, 0);
         if (stored && is_packed(stored->layout) && !layer.depthwise) return tarn_no_data;
-        weights = constant_data<T>(layer.net, layer.offset, 0, layer.weight_count());
+        weights = weight_data<T>(layer.net, layer.offset, layer.weight_count());
         return weights ? tarn_ok : tarn_bad_argument;
     }
     if (inputs != 2) return tarn_bad_argument;

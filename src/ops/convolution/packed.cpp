@@ -49,7 +49,7 @@ const PackedPath* accepted_path(const CpuConvLayer& layer) {
 }
 
 template <class T> const T* find_weights(const CpuConvLayer& layer, const PackedPath& path) {
-    if (path.depthwise) return constant_data<T>(layer.net, layer.offset, 0, layer.weight_count());
+    if (path.depthwise) return weight_data<T>(layer.net, layer.offset, layer.weight_count());
     const bool transformed = path.layout == TarnLayout::winograd_3x3;
     const auto find = transformed ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
     const WeightBlocks blocks = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c);

@@ -20,11 +20,13 @@ TensorView stored_view(const TarnNet* net, const TarnTensor& tensor, DataType ty
     return stored;
 }
 
+int64_t element_count(const TarnTensor& tensor) {
+    const TensorView whole = planar_view(tensor).dense();
+    return times(whole.step[dim_n], whole.shape.n);
+}
+
 const void* constant_data(TarnNet* net, uint32_t layer, size_t i, DataType type, int64_t elements) {
     const TarnTensor* const tensor = constant(net, layer, i);
-    if (!tensor) return nullptr;
-    const TensorView whole = planar_view(*tensor).dense();
-    if (times(whole.step[dim_n], whole.shape.n) < elements) return nullptr;
-    return stored_data(net, *tensor, type, uint64_t(elements));
+    return tensor && element_count(*tensor) >= elements ? stored_data(net, *tensor, type, uint64_t(elements)) : nullptr;
 }
 }

@@ -24,9 +24,15 @@ TarnTensor* constant(TarnNet* net, uint32_t layer, size_t i);         // null: t
 const void* stored_data(const TarnNet* net, const TarnTensor& constant, DataType type, uint64_t elements);
 // A constant by its own shape and alignments; without data where that would be null.
 TensorView stored_view(const TarnNet* net, const TarnTensor& constant, DataType type);
+int64_t element_count(const TarnTensor& tensor);
 // Null also for a constant that is missing, or has fewer elements: shapes may have changed since it was made.
 const void* constant_data(TarnNet* net, uint32_t layer, size_t i, DataType type, int64_t elements);
 template <class T> const T* constant_data(TarnNet* net, uint32_t layer, size_t i, int64_t elements) {
     return static_cast<const T*>(constant_data(net, layer, i, type_of<T>, elements));
+}
+// The first constant. More elements than these are the weights for another number of inputs: null.
+template <class T> const T* weight_data(TarnNet* net, uint32_t layer, int64_t elements) {
+    const TarnTensor* const weights = constant(net, layer, 0);
+    return weights && element_count(*weights) == elements ? constant_data<T>(net, layer, 0, elements) : nullptr;
 }
 }

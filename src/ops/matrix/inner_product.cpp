@@ -140,7 +140,7 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
         if (!form.is_sound() || in.shape.n != out.shape.n || (form.per_row && in.shape.h != out.shape.h))
             return tarn_bad_argument;
         using Bias = std::conditional_t<bytes, int32_t, T>;
-        const T* const weights = constant_data<T>(net, offset, 0, form.outputs * form.depth);
+        const T* const weights = weight_data<T>(net, offset, form.outputs * form.depth);
         const Bias* const bias = l.has_bias ? constant_data<Bias>(net, offset, 1, form.outputs) : nullptr;
         if (!weights || (l.has_bias && !bias) || (bytes && !is_shift(l.shift))) return tarn_bad_argument;
 
