@@ -6,11 +6,13 @@
 
 namespace {
 constexpr size_t weights_alignment = 128;   // a GPU reads them in place
+constexpr size_t workspace_alignment = 16;  // the engine would round its start up, and miss the end
 
-std::span<std::byte> aligned_part(const Buffer<std::byte>& buffer, size_t size) {
+// The base library may align blocks to less.
+std::span<std::byte> aligned_part(const Buffer<std::byte>& buffer, size_t size, size_t alignment) {
     void* start = buffer.data();
     size_t room = buffer.size();
-    return {static_cast<std::byte*>(std::align(weights_alignment, size, start, room)), size};
+    return {static_cast<std::byte*>(std::align(alignment, size, start, room)), size};
 }
 }
 
@@ -34,13 +36,14 @@ int EngineModel::load(MemMgrHandle manager, Bytes graph, Bytes weights) {
     try {
         block_ = {manager, block_size};
         weights_ = {manager, weights_size + weights_alignment};
-        if (workspace_size) workspace_ = {manager, workspace_size};
+        if (workspace_size) workspace_ = {manager, workspace_size + workspace_alignment};
     } catch (const Fault& fault) {
         release();
         return keep_reason(tarn_no_room, fault.what(), fault.place);
     }
     std::fill(std::copy_n(graph.data(), std::min(graph.size(), block_size), block_.data()), block_.end(), std::byte{});
-    aligned_weights_ = aligned_part(weights_, weights_size);
+    aligned_weights_ = aligned_part(weights_, weights_size, weights_alignment);
+    if (workspace_size) aligned_workspace_ = aligned_part(workspace_, workspace_size, workspace_alignment);
     std::copy_n(weights.data(), weights_size, aligned_weights_.data());
     return tarn_ok;
 }
@@ -48,15 +51,15 @@ int EngineModel::load(MemMgrHandle manager, Bytes graph, Bytes weights) {
 int EngineModel::create() {
     if (net_) return tarn_ok;
     const int status = Tarn_Net_Create(&net_, block_.data(), uint32_t(block_.size()), aligned_weights_.data(),
-                                       uint32_t(aligned_weights_.size()), workspace_.data(),
-                                       uint32_t(workspace_.size()), nullptr);
+                                       uint32_t(aligned_weights_.size()), aligned_workspace_.data(),
+                                       uint32_t(aligned_workspace_.size()), nullptr);
     if (status) release();
     return status;
 }
 
 int EngineModel::release() {
     const int status = net_ ? Tarn_Net_Release(std::exchange(net_, nullptr)) : tarn_ok;
-    aligned_weights_ = {};
+    aligned_weights_ = aligned_workspace_ = {};
     block_ = {};
     weights_ = {};
     workspace_ = {};

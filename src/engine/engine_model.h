@@ -34,6 +34,6 @@ public:
 
 private:
     Buffer<std::byte> block_, weights_, workspace_;
-    std::span<std::byte> aligned_weights_;
+    std::span<std::byte> aligned_weights_, aligned_workspace_;
     TarnNet* net_ = nullptr;
 };

@@ -1,6 +1,7 @@
 #include "platform/memory.h"
 
 #ifndef NORVALE_WITH_TAMRIN
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
@@ -16,7 +17,7 @@ struct alignas(16) Header {
     Header* next() { return reinterpret_cast<Header*>(reinterpret_cast<char*>(this + 1) + size); }
 };
 
-std::atomic<int> allocations{0}, failing{0}, heap_blocks{0};
+std::atomic<int> allocations{0}, failing{0}, heap_blocks{0}, shift{0};
 
 bool ordered_to_fail() { return ++allocations == failing.load(); }
 }
@@ -65,9 +66,10 @@ void MMemMgrDestroy(MemMgrHandle manager) {
 void* MMemAlloc(MemMgrHandle manager, size_t size) {
     if (ordered_to_fail() || size > SIZE_MAX / 2) return nullptr;
     if (!manager) {
-        void* const block = std::malloc(size ? size : 1);
-        if (block) ++heap_blocks;
-        return block;
+        char* const block = static_cast<char*>(std::malloc(std::max<size_t>(size + size_t(shift), 1)));
+        if (!block) return nullptr;
+        ++heap_blocks;
+        return block + shift;
     }
     const std::lock_guard lock(manager->mutex);
     return manager->allocate((size + 15) & ~size_t{15});
@@ -77,7 +79,7 @@ void MMemFree(MemMgrHandle manager, void* block) {
     if (!block) return;
     if (!manager) {
         --heap_blocks;
-        return std::free(block);
+        return std::free(static_cast<char*>(block) - shift);
     }
     const std::lock_guard lock(manager->mutex);
     (static_cast<Header*>(block) - 1)->held = false;
@@ -91,6 +93,8 @@ int host::fail_allocation(int n) {
     failing = n;
     return allocations.exchange(0);
 }
+
+void host::shift_blocks(int bytes) { shift = bytes; }
 
 int host::blocks_held(MemMgrHandle manager) {
     if (!manager) return heap_blocks;

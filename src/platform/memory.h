@@ -28,6 +28,8 @@ namespace host {
 // The n-th allocation from now on fails, once, wherever it comes from; 0: none. Returns how many were asked for
 // since the last call.
 int fail_allocation(int n);
+// From now on blocks of the heap lie so many bytes beyond a multiple of 16. Call it while none is held.
+void shift_blocks(int bytes);
 // Blocks of a manager, or of the heap, that are still held.
 int blocks_held(MemMgrHandle manager = nullptr);
 }

@@ -36,6 +36,14 @@ TEST(EngineModel, RunsWhenItsBlobsAreGoneAndGivesAllBack) {
     MMemMgrDestroy(manager);
 }
 
+TEST(EngineModel, AlignsItsMemoryItself) {
+    const ops::Blobs blobs = copying_model();
+    ASSERT_EQ(host::blocks_held(), 0);
+    host::shift_blocks(8);
+    EXPECT_EQ(EngineModel().open(nullptr, blobs.graph, blobs.weights), 0);
+    host::shift_blocks(0);
+}
+
 TEST(EngineModel, HoldsNothingAfterAFailure) {
     const ops::Blobs blobs = copying_model();
     const EngineModel::Bytes graph = blobs.graph, weights = blobs.weights;
