@@ -134,6 +134,10 @@ TEST(Convolution, OddShapesAgreeWithThePlainSum) {
         {4, 4, 9, 45, {.kernel = 3, .stride = 2, .pad = {1, 2, 0, 3}, .border = BorderMode::reflect, .groups = 4}},
         {2, 2, 300, 301, {.kernel = {3, 4}, .stride = 2, .pad = 1, .border_value = 2, .groups = 2}},
         {3, 4, 9, 9, {.kernel = 3, .stride = 1 << 30, .pad = 1}},                         // there is no second output
+        {3, 4, 30, 31, {.kernel = 3, .dilation = 65536, .pad = 65536}},                   // nearly all taps are outside
+        {5, 5, 30, 31, {.kernel = {3, 2}, .dilation = {1, 65536}, .pad = {1, 65536, 1, 0}, .groups = 5}},
+        {3, 4, 9, 14, {.kernel = 3, .stride = 1000000, .pad = 1000000, .border_value = 2}},
+        {3, 4, 9, 14, {.kernel = 2, .stride = 3, .dilation = 1000, .pad = 500, .border = BorderMode::reflect}},
         {70, 2, 25, 60, {.kernel = 3, .pad = 1}},                                         // more than one region
         {600, 2, 1, 700, {.kernel = 1}},
         {40, 2, 3, 700, {.kernel = 3, .pad = 1, .layout = TarnLayout::winograd_3x3}},

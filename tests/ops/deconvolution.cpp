@@ -31,6 +31,8 @@ TEST(Deconvolution, EveryKernelAgreesWithThePlainScatter) {
         {{2, 6, 5, 35}, 6, {.kernel = 4, .stride = 2, .pad = 1, .groups = 6}},
         {{1, 5, 3, 4}, 5, {.kernel = {2, 5}, .stride = 3, .groups = 5}},
         {{1, 1, 37, 61}, 33, {.kernel = 2, .stride = 2, .pad = {1, 0, 0, 1}}},        // several bands
+        {{1, 3, 30, 31}, 2, {.kernel = 3, .dilation = 65536, .pad = 65536}},
+        {{1, 3, 3, 3}, 2, {.kernel = 2, .stride = 50000, .pad = 49998}},
     };
     for (const auto& [kernel, stride] : {std::pair{2, 2}, {3, 1}, {3, 2}, {4, 1}, {4, 2}, {4, 4}, {8, 8}})
         rows.push_back({{1, 6, 3, 9}, 5, {.kernel = kernel, .stride = stride}});

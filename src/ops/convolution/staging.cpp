@@ -7,21 +7,29 @@ namespace {
 constexpr ptrdiff_t region_budget = 256 << 10;    // bytes
 constexpr int narrowest_region = 96;              // outputs; a region of one row and this width isn't halved again
 
-Region plan(const StagedAxis& down, const StagedAxis& across, ptrdiff_t bytes_in_all_planes) {
+Region plan(StagedAxis& down, StagedAxis& across, ptrdiff_t bytes_in_all_planes) {
     const auto region = [&](int rows, int columns) {
         const ptrdiff_t row = across.samples(columns), phase = times(row, down.samples(rows));
         return Region{rows, columns, row, phase, times(phase, times(down.phases, across.phases))};
     };
     const auto fits = [&](const Region& r) { return times(r.plane, bytes_in_all_planes) <= region_budget; };
-    Region r = region(down.axis.out, across.axis.out);
-    while (r.rows > 1 && !fits(r)) r = region((r.rows + 1) / 2, r.columns);
-    while (r.columns > narrowest_region && !fits(r)) r = region(r.rows, (r.columns + 1) / 2);
-    return r;
+    const auto largest = [&] {
+        Region r = region(down.axis.out, across.axis.out);
+        while (r.rows > 1 && !fits(r)) r = region((r.rows + 1) / 2, r.columns);
+        while (r.columns > narrowest_region && !fits(r)) r = region(r.rows, (r.columns + 1) / 2);
+        return r;
+    };
+    const Region r = largest();
+    const bool rows = down.is_wasteful(r.rows), columns = across.is_wasteful(r.columns);
+    if (rows) down.sort_by_taps();
+    if (columns) across.sort_by_taps();
+    return rows || columns ? largest() : r;
 }
 
 // The most samples along an axis, whatever phases the pads make.
 ptrdiff_t most_samples(const Axis& a, int outputs) {
-    return times(a.stride, outputs) + aligned(times(a.taps - 1, std::abs(a.spacing)), uint32_t(a.stride));
+    return std::min(times(a.stride, outputs) + aligned(times(a.taps - 1, std::abs(a.spacing)), uint32_t(a.stride)),
+                    times(StagedAxis::most_for_tap * std::max(a.taps, 1), outputs));
 }
 
 void interleave(const uint8_t* __restrict planes, ptrdiff_t count, uint32_t* __restrict words) {
@@ -39,8 +47,18 @@ StagedAxis::StagedAxis(const Axis& a) : axis(a), lowest(std::min(0, (a.taps - 1)
     }
 }
 
+bool StagedAxis::is_wasteful(int outputs) const {
+    return times(phases, samples(outputs)) > times(most_for_tap * std::max(axis.taps, 1), outputs);
+}
+
+void StagedAxis::sort_by_taps() {
+    by_taps = true;
+    lowest = reach = 0;
+    phases = std::max(axis.taps, 1);
+}
+
 bool StagedAxis::leaves_input() const {
-    return start(0) < 0 || start(0) + (samples(axis.out) - 1) * axis.stride + phases > axis.in;
+    return by_taps || start(0) < 0 || start(0) + (samples(axis.out) - 1) * axis.stride + phases > axis.in;
 }
 
 // Regions are halved until they fit, so a smaller input may get a larger one.
@@ -88,8 +106,16 @@ template <class T, class Sample> void Staging<T, Sample>::fill_side_borders() co
 
 template <class T, class Sample> void Staging<T, Sample>::stage(int y0, int x0, int z, int first_channel) const {
     const Region& r = region;
-    const int top = down.start(y0), height = int(down.samples(r.rows)), stride = c.rows.stride;
-    const BorderedRow<T> row(c.columns.in, across.start(x0), c.columns.stride, across.phases, int(r.row), c.border);
+    const int height = int(down.samples(r.rows)), stride = c.rows.stride, at_once = across.by_taps ? 1 : across.phases;
+    const auto row_from = [&](int phase) {
+        return BorderedRow<T>(c.columns.in, across.start(x0, phase), c.columns.stride, at_once, int(r.row), c.border);
+    };
+    const BorderedRow<T> row = row_from(0);
+    const auto copy_rows = [&](const T* in, T* to, int rows) {
+        row.copy(in, to, rows, stride * c.in_pitch(), r.row, r.phase);
+        for (int q = at_once; q < across.phases; ++q)            // of taps that lie far apart
+            row_from(q).copy(in, to + q * r.phase, rows, stride * c.in_pitch(), r.row);
+    };
     const Axis& deep = c.slices;
     const int front = deep.origin + z * deep.stride;
     const auto sort = [&](int seen, T* plane) {
@@ -98,10 +124,10 @@ template <class T, class Sample> void Staging<T, Sample>::stage(int y0, int x0, 
         const T* const in = c.in + (first_channel + seen / deep.taps) * c.in_plane + slice * c.in_slice;
         for (int p = 0; p < down.phases; ++p)
             for (int i = 0, rows; i < height; i += rows) {       // those inside the input all at once
-                const int wanted = top + i * stride + p, y = border_index(c.border, wanted, c.rows.in);
+                const int wanted = down.start(y0 + i, p), y = border_index(c.border, wanted, c.rows.in);
                 rows = wanted >= 0 && wanted < c.rows.in ? std::min(height - i, (c.rows.in - 1 - y) / stride + 1) : 1;
                 T* const to = plane + p * across.phases * r.phase + i * r.row;
-                if (y >= 0) row.copy(in + y * c.in_pitch(), to, rows, stride * c.in_pitch(), r.row, r.phase);
+                if (y >= 0) copy_rows(in + y * c.in_pitch(), to, rows);
                 else
                     for (int q = 0; q < across.phases; ++q) std::fill_n(to + q * r.phase, r.row, c.border_value);
             }

@@ -38,17 +38,27 @@ template <class Visit> [[gnu::always_inline]] inline void each_piece(int width, 
 
 // Sample s of phase p is input sample `first output's lowest + s · stride + p`. The copy begins a whole number of
 // strides from the input's own beginning, so that rows split into phases without a rest there.
+//
+// Where taps or outputs lie far apart, nearly all of that copy would be for nothing. Then each tap has a phase of its
+// own, with one sample for each output: whatever the strides, dilations and pads, the work goes by outputs and taps.
 struct StagedAxis {
     explicit StagedAxis(const Axis& axis);
 
-    int phase(int tap) const { return (tap * axis.spacing - lowest) % axis.stride; }
-    int shift(int tap) const { return (tap * axis.spacing - lowest) / axis.stride; }
-    int start(int output) const { return axis.origin + output * axis.stride + lowest; }
+    int phase(int tap) const { return by_taps ? tap : (tap * axis.spacing - lowest) % axis.stride; }
+    int shift(int tap) const { return by_taps ? 0 : (tap * axis.spacing - lowest) / axis.stride; }
+    int start(int output, int phase = 0) const {
+        return axis.origin + output * axis.stride + lowest + phase * (by_taps ? axis.spacing : 1);
+    }
     int64_t samples(int outputs) const { return int64_t{outputs} + reach; }       // of each phase
     bool leaves_input() const;
 
+    static constexpr int most_for_tap = 16;           // samples that are staged for one output
+    bool is_wasteful(int outputs) const;
+    void sort_by_taps();
+
     Axis axis;
     int lowest, phases = 1, reach = 0;
+    bool by_taps = false;
 };
 
 // The outputs that are worked out from one copy. It should stay in the second-level cache.
@@ -91,7 +101,7 @@ private:
     void fill_side_borders() const;
 
     const Convolution<T>& c;
-    const StagedAxis down, across;
+    StagedAxis down, across;
 
 public:
     const Region region;
