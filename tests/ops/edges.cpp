@@ -80,23 +80,24 @@ TEST(Edges, ImagesKeepEachPlane) {
     }
 }
 
-TEST(Edges, ABufferIsReadInPlaceOnlyWhereItLiesLikeTheTensor) {
+TEST(Edges, ABufferIsReadInPlaceOnlyWhereItHoldsAllThatTheTensorWould) {
     struct Sharing {
         Shape shape;
         Side side;
         bool shared;
     };
     const Sharing table[] = {
-        {plain_shape, {f32, nchw, {1, 4, 1, 1}}, true},
-        {plain_shape, {f16, nchw, {4, 1, 1, 1}}, true},
-        {plain_shape, {u8, nchw, {8, 1, 1, 1}}, true},
-        {plain_shape, {i16, nchw, {4, 1, 1, 1}}, false},
-        {{1, 2, 6, 20}, {u8, nv21, {8, 1, 1, 1}}, true},
-        {{1, 2, 6, 40}, {u8, nv21, {64, 1, 1, 1}}, false},      // its pitch is a multiple of 8, but not the tensor's
-        {{1, 2, 6, 24}, {u8, nv21, {8, 64, 1, 1}}, false},      // its chroma begins later
-        {{1, 2, 6, 24}, {u8, i420}, true},
+        {{2, 3, 4, 7}, {f32, nchw}, true},
+        {{2, 3, 5, 4}, {f16, nchw}, true},
+        {{2, 3, 5, 8}, {u8, nchw}, true},
+        {{2, 3, 5, 4}, {i16, nchw}, false},
+        {plain_shape, {f32, nchw, {1, 4, 1, 1}}, false},        // the tensor's last plane goes on for one more
+        {plain_shape, {u8, nchw, {8, 1, 1, 1}}, false},         // and its last row
+        {{1, 2, 6, 24}, {u8, nv21}, false},                     // its second plane is a whole one
+        {{1, 2, 6, 24}, {u8, i420}, false},
         {{1, 2, 6, 24}, {u8, i422}, true},
         {{1, 2, 6, 20}, {u8, i422, {8, 1, 1, 1}}, false},
+        {{1, 1, 6, 24}, {u8, yuyv}, true},
     };
     for (const auto& [shape, side, shared] : table) {
         OpenNet opened(passage(shape, format_of(side.type, side.layout)));

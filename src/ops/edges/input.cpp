@@ -21,7 +21,7 @@ static_assert(sizeof(State) == 36);
 int take(const TarnEdgeLayer& host, TarnTensor& tensor, const TensorView& to, bool may_share) {
     const std::optional<TensorView> buffer = host_view(host);
     if (!buffer) return tarn_unsupported;
-    if (may_share && lies_alike(*buffer, view(tensor)) && lies_alike(*buffer, to)) tensor.host = host.data;
+    if (may_share && can_replace(*buffer, tensor) && lies_alike(*buffer, to)) tensor.host = host.data;
     else if (!tensor.host) return tarn_no_data;
     else copy(*buffer, to);
     return tarn_ok;
@@ -34,12 +34,9 @@ int take_image(const TarnEdgeLayer& host, TarnTensor& tensor, ImageFormat format
     const bool other_code = tensor.layout != host.layout, swap_pairs = format == ImageFormat::semi_planar && other_code;
     if (swap_pairs ? !is_semi_planar(tensor.layout) : one_of_three && other_code) return tarn_unsupported;
 
-    TensorView in_place = planar_view(tensor);
-    in_place.data = host.data;
-    const bool shares = in_place.shape.n == 1 && !swap_pairs && lies_alike(*buffer, image_in(in_place, format));
-    if (shares) tensor.host = host.data;
+    if (!swap_pairs && can_replace(*buffer, format, tensor)) tensor.host = host.data;
     else if (!tensor.host) return tarn_no_data;
-    else copy(*buffer, image_in(planar_view(tensor), format), in_place.shape.n, swap_pairs);
+    else copy(*buffer, image_in(planar_view(tensor), format), tensor.dims[dim_n], swap_pairs);
     return tarn_ok;
 }
 
@@ -63,6 +60,7 @@ int take_directly(const TarnEdgeLayer& host, TarnTensor& tensor) {
         // A form that only the layer behind knows. Without gaps it fills what the tensor would.
         if (tensor.dims[dim_d] > 1 && host.layout != TarnLayout::ndhwc) return tarn_unsupported;
         if (planar_view(tensor).step != planar_view(tensor).dense().step) return tarn_unsupported;
+        if (format == ImageFormat::semi_planar || format == ImageFormat::planar_420) return tarn_unsupported;
         tensor.host = host.data;
         return tarn_ok;
     }

@@ -59,7 +59,7 @@ int reshape(TarnNet* net, uint32_t state, uint32_t layer) {
 
     const std::optional<TensorView> buffer = host.data ? host_view(host) : std::nullopt;
     const auto share = [&](TarnTensor& tensor) {
-        if (buffer && lies_alike(*buffer, view(tensor))) tensor.host = host.data;
+        if (buffer && can_replace(*buffer, tensor)) tensor.host = host.data;
     };
     if (at<ExchangeLayer>(net, result.producer)->form() == Exchange::as_it_is) {
         result.type = source->type = host.type;

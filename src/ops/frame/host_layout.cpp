@@ -59,13 +59,19 @@ bool lies_alike(const TensorView& buffer, const TensorView& tensor) {
     return buffer.type == tensor.type && step == tensor.step;
 }
 
-bool lies_alike(const Image& buffer, const Image& tensor) {
-    for (int i = 0; i < tensor.count; ++i) {
-        const ImagePlane &a = buffer.planes[i], &b = tensor.planes[i];
-        const bool same_start = a.data - buffer.planes[0].data == b.data - tensor.planes[0].data;
-        if (!same_start || a.to_odd != b.to_odd || a.to_even != b.to_even) return false;
+bool can_replace(const TensorView& buffer, const TarnTensor& tensor) {
+    return lies_alike(buffer, view(tensor)) && used_bytes(buffer) >= storage_bytes(tensor);
+}
+
+bool can_replace(const Image& buffer, ImageFormat format, const TarnTensor& tensor) {
+    TensorView in_place = planar_view(tensor);
+    in_place.data = buffer.planes[0].data;
+    const Image wanted = image_in(in_place, format);
+    for (int i = 0; i < wanted.count; ++i) {
+        const ImagePlane &a = buffer.planes[i], &b = wanted.planes[i];
+        if (a.data != b.data || a.to_odd != b.to_odd || a.to_even != b.to_even) return false;
     }
-    return true;
+    return in_place.shape.n == 1 && used_bytes(buffer, 1) >= storage_bytes(tensor);
 }
 
 bool has_alignments_of(const TarnEdgeLayer& host, const TarnTensor& tensor) {

@@ -13,9 +13,13 @@ std::optional<TensorView> host_view(const TarnEdgeLayer& host);
 // None: the edge hasn't the channels of that format (two, or one for a single plane), or its items would overlap.
 std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format);
 
-// Whether the buffer may stand in for the tensor's memory: each element lies in the same place in both.
+// Whether each element lies in the same place in both.
 bool lies_alike(const TensorView& buffer, const TensorView& tensor);
-bool lies_alike(const Image& buffer, const Image& tensor);        // the first item
+
+// Whether the buffer may stand in for the tensor's memory: it lies alike, and ends no earlier. A layer may take any
+// tensor for an image, or for planes, and reads whatever belongs to those.
+bool can_replace(const TensorView& buffer, const TarnTensor& tensor);
+bool can_replace(const Image& buffer, ImageFormat format, const TarnTensor& tensor);
 
 bool has_alignments_of(const TarnEdgeLayer& host, const TarnTensor& tensor);
 }

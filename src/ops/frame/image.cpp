@@ -1,6 +1,8 @@
 #include "ops/frame/image.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "engine/registry.h"
 
@@ -45,6 +47,14 @@ Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma) 
     case ImageFormat::planar_422: return planar(luma_bytes / 2, rows, width / 2, pitch);     // two rows to a pitch
     default: return {1, {luma}};
     }
+}
+
+uint64_t used_bytes(const Image& image, int items) {
+    ptrdiff_t end = 0;
+    for (const ImagePlane& plane : std::span(image.planes, size_t(image.count)))
+        if (plane.rows > 0)
+            end = std::max(end, plane.row(items - 1, plane.rows - 1) + plane.bytes - image.planes[0].data);
+    return uint64_t(end);
 }
 
 void copy(const Image& from, const Image& to, int items, bool swap_pairs) {

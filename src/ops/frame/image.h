@@ -40,6 +40,8 @@ ChromaRows chroma_rows(TarnNet* net, const TarnTensor& tensor, ChromaRows withou
 // The view's rows are those of the luma.
 Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma = ChromaRows::half);
 
+uint64_t used_bytes(const Image& image, int items);               // up to the end of the last sample
+
 // Both have the same format and size. `swap_pairs` exchanges the two bytes of each semi-planar chroma sample.
 void copy(const Image& from, const Image& to, int items, bool swap_pairs = false);
 }

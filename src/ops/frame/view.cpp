@@ -63,6 +63,12 @@ TensorView view(const TarnTensor& t) {
     return t.layout == TarnLayout::nhwc && unaligned ? planar_view(t).interleaved() : planar_view(t);
 }
 
+uint64_t used_bytes(const TensorView& v) {
+    ptrdiff_t last = 0;
+    for (int axis = 0; axis < dimensions; ++axis) last += times(v.shape[axis] - 1, v.step[axis]);
+    return uint64_t(last + 1) * element_size(v.type);
+}
+
 uint64_t storage_bytes(const TarnTensor& t) {
     const ptrdiff_t elements = times(planar_view(t).step[dim_n], t.dims[dim_n]);
     return elements >= beyond_memory ? UINT64_MAX : uint64_t(elements) * element_size(t.type);

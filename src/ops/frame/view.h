@@ -61,6 +61,7 @@ template <class T> struct ViewOf : TensorView {
 TensorView view(const TarnTensor& tensor);
 TensorView planar_view(const TarnTensor& tensor);                             // channels first in any layout
 uint64_t storage_bytes(const TarnTensor& tensor);                             // UINT64_MAX: more than any memory holds
+uint64_t used_bytes(const TensorView& view);                                  // up to the end of the last element
 
 // n, rounded up; saturates far below the end of its type, like the product.
 ptrdiff_t aligned(ptrdiff_t n, uint32_t step);
