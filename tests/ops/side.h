@@ -17,6 +17,7 @@ struct Side {
     DataType type;
     TarnLayout layout;
     Alignments align = none_aligned;
+    bool one_by_one = false;          // camera images without room for a second plane of luma, as on Vulkan
 
     // Where its elements lie, in the order N, C, D, H, W; those of an image item by item, plane by plane.
     std::vector<size_t> places(const Shape& s) const {
@@ -39,7 +40,8 @@ struct Side {
         const size_t row = up(w, a0), luma = up(row * h, a1), half_row = up(w / 2, a0),
                      rows = layout == i422 ? h : h / 2;
         for (size_t i = 0; i < n; ++i) {
-            const size_t start = i * up(c * luma, a2);
+            const size_t chroma = std::max(up(row * rows, a1), layout == i420 ? 2 * up(half_row * rows, a1) : 0);
+            const size_t start = i * up(one_by_one ? luma + chroma : c * luma, a2);
             add(start, h, row, w, 1);
             if (layout == nv21 || layout == nv12) add(start + luma, h / 2, row, w, 1);
             else if (c == 2)

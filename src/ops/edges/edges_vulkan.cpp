@@ -84,7 +84,7 @@ public:
 private:
     bool is_camera_image() const { return is_semi_planar(host.layout) || host.layout == TarnLayout::i420; }
     static std::optional<Image> image_of(const TarnEdgeLayer& edge) {
-        return host_image(edge, *image_format(edge.layout));
+        return host_image(edge, *image_format(edge.layout), ImageSpacing::by_planes);
     }
 
     TarnEdgeLayer without_gaps(void* data) const {
@@ -106,8 +106,7 @@ private:
             const TensorView own = *host_view(host), dense = *host_view(without_gaps(data));
             return way == Way::in ? copy(own, dense) : copy(dense, own);
         }
-        Image own = *image_of(host), dense = *image_of(without_gaps(data));
-        for (ImagePlane& plane : dense.planes) plane.item = ptrdiff_t{shape().w} * shape().h;
+        const Image own = *image_of(host), dense = *image_of(without_gaps(data));
         return way == Way::in ? copy(own, dense, int(shape().n)) : copy(dense, own, int(shape().n));
     }
 

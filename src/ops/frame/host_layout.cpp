@@ -31,17 +31,15 @@ std::optional<TensorView> host_view(const TarnEdgeLayer& host) {
     return v;
 }
 
-std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format) {
+std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format, ImageSpacing spacing) {
     const Shape shape = shape_of(host);
     if (shape.c != (format == ImageFormat::one_plane ? 1 : 2) || shape.d != 1) return {};
-    const ptrdiff_t luma_bytes = aligned(times(aligned(shape.w, host.align[0]), shape.h), host.align[1]);
-    const ptrdiff_t item = aligned(shape.c * luma_bytes, host.align[2]);
-
+    const ptrdiff_t row = aligned(shape.w, host.align[0]), luma_bytes = aligned(times(row, shape.h), host.align[1]);
     Image image;
-    ptrdiff_t start = 0, end = 0;
+    ptrdiff_t start = 0, end = 0, item = shape.c * luma_bytes;
     const auto add = [&](int rows, int bytes) {
         const ptrdiff_t pitch = aligned(bytes, host.align[0]);
-        image.planes[image.count++] = {static_cast<uint8_t*>(host.data) + start, rows, bytes, item, pitch, 2 * pitch};
+        image.planes[image.count++] = {static_cast<uint8_t*>(host.data) + start, rows, bytes, 0, pitch, 2 * pitch};
         end = start + times(pitch, rows - 1) + bytes;
         start += aligned(times(pitch, rows), host.align[1]);
     };
@@ -49,7 +47,11 @@ std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format) {
     if (format == ImageFormat::semi_planar) add(shape.h / 2, shape.w);
     else if (format != ImageFormat::one_plane)
         for (int i = 0; i < 2; ++i) add(format == ImageFormat::planar_420 ? shape.h / 2 : shape.h, shape.w / 2);
+    if (spacing == ImageSpacing::by_planes)
+        item = std::max(start, luma_bytes + aligned(times(row, shape.h / 2), host.align[1]));
+    item = aligned(item, host.align[2]);
     if (shape.n > 1 && shape.h > 1 && end > item) return {};
+    for (ImagePlane& plane : image.planes) plane.item = item;
     return image;
 }
 

@@ -10,8 +10,11 @@ namespace ops {
 // dimensions and the edge a depth.
 std::optional<TensorView> host_view(const TarnEdgeLayer& host);
 
+// From image to image there are as many planes as the edge has channels; or else the next one follows the last plane.
+enum class ImageSpacing { by_channels, by_planes };
 // None: the edge hasn't the channels of that format (two, or one for a single plane), or its items would overlap.
-std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format);
+std::optional<Image> host_image(const TarnEdgeLayer& host, ImageFormat format,
+                                ImageSpacing spacing = ImageSpacing::by_channels);
 
 // Whether each element lies in the same place in both.
 bool lies_alike(const TensorView& buffer, const TensorView& tensor);

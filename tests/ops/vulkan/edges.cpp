@@ -44,8 +44,9 @@ TEST_P(VulkanEdges, ImagesLieInLanes) {
     for (const DataType own : {f16, u8})
         for (const TarnLayout layout : {nv21, nv12, i420}) {
             OpenNet opened(passage(image_shape, own, layout));
-            expect_passage(opened.net, image_shape, {u8, layout}, {u8, layout, all_16});
-            expect_passage(opened.net, image_shape, {u8, layout, all_16}, {u8, layout}, 5);
+            const Side dense = {u8, layout, none_aligned, true}, spread = {u8, layout, all_16, true};
+            expect_passage(opened.net, image_shape, dense, spread);
+            expect_passage(opened.net, image_shape, spread, dense, 5);
         }
     OpenNet opened(passage({1, 2, 2, 4}, f32, nv21));
     const std::vector<uint8_t> u_first = {1, 2, 3, 4, 5, 6, 7, 8, 10, 20, 11, 21};
