@@ -1,40 +1,47 @@
-// Opens a model on the CPU and runs it twice. It starts from every case of the operators' table, in each of its types.
+// Opens a model on the CPU and runs it, twice as it is and twice with other buffers. It starts from every case of the
+// operators' table, in each of its types, and from models that our builder hasn't written.
 //
 // An input is a Head, the graph and the weights. Each lies in memory of exactly its size, as do the workspace and the
 // caller's buffers, so that the sanitizer sees a step too far.
 #include <algorithm>
 
 #include "engine/engine.h"
-#include "engine/layers.h"
 #include "fuzzer.h"
 #include "ops/cases/case.h"
+#include "ops/foreign_model.h"
+#include "ops/frame/host_layout.h"
 
 namespace {
 using Bytes = std::vector<std::byte>;
 constexpr size_t most_memory = 4 << 20;       // of the workspace, and of each buffer
-constexpr uint32_t largest_alignment = 16;
 
 struct Head {
     uint32_t graph_size;
-    std::byte data[12];                       // over and over in every input: indices and places are data too
+    uint32_t type, layout;                    // of the caller's buffers in the last two runs; 0: as the model says
+    uint8_t align[4];                         // likewise
+    std::byte data[16];                       // over and over in every input: indices and places are data too
 };
 
-// What a caller provides for an edge as the model describes it. Empty: too much.
-Bytes buffer_for(const TarnEdgeLayer& edge, const Head& head) {
-    uint32_t alignment = 1;
-    for (int i = 0; i < dimensions; ++i) alignment = std::max(alignment, uint32_t{edge.align[i]});
-    if (alignment > largest_alignment) return {};
-    size_t size = std::max(element_size(edge.type), 1u);
+// Ends with the last element that the edge's layout has. Empty: too much.
+Bytes buffer_for(TarnEdgeLayer edge, const Head& head) {
+    std::byte somewhere;
+    edge.data = &somewhere;
+    uint64_t size = std::max(element_size(edge.type), 1u);
     for (int i = 0; i < dimensions; ++i) {
-        size *= size_t(std::max(int{edge.dims[i]}, 1)) + alignment - 1;
+        size *= uint64_t(std::max(int{edge.dims[i]}, 1));
         if (size > most_memory) return {};
     }
-    Bytes buffer(size);
-    for (size_t i = 0; i < size; ++i) buffer[i] = head.data[i % sizeof head.data];
+    const std::optional<ImageFormat> format = image_format(edge.layout);
+    if (const auto plain = host_view(edge)) size = used_bytes(*plain);
+    else if (const auto image = format ? host_image(edge, *format) : std::nullopt)
+        size = used_bytes(*image, std::max(int{edge.dims[dim_n]}, 1));
+    if (size > most_memory) return {};
+    Bytes buffer(std::max<uint64_t>(size, 1));
+    for (size_t i = 0; i < buffer.size(); ++i) buffer[i] = head.data[i % sizeof head.data];
     return buffer;
 }
 
-int run(TarnNet* net, const Head& head) {
+int run_twice(TarnNet* net, const Head& head) {
     std::vector<Bytes> buffers;
     const auto provide = [&](const TarnArenaVector& edges, int (*set_data)(TarnNet*, uint32_t, void*)) {
         for (uint32_t i = 0; i < edges.size; ++i) {
@@ -50,10 +57,31 @@ int run(TarnNet* net, const Head& head) {
     return status ? status : again;
 }
 
-StartingCase starting_case(const Case& c, const Net& net) {
-    const Blobs model = net.b.finish(Backend::cpu);
-    StartingCase start = {c.name + ", type " + std::to_string(uint32_t(net.type)),
-                          bytes_of(Head{uint32_t(model.graph.size()), {}})};
+void change_edges(TarnNet* net, const Head& head) {
+    using enum TarnDataType;
+    constexpr TarnDataType types[] = {f32, f16, u8, i32, i16, none};
+    constexpr uint32_t layouts = 48;
+    const int32_t align[] = {head.align[0] % 33, head.align[1] % 33, head.align[2] % 33, head.align[3] % 33};
+    const auto change = [&](uint32_t count, auto set_type, auto set_layout, auto set_align) {
+        for (uint32_t i = 0; i < count; ++i) {
+            if (head.type) set_type(net, i, uint32_t(types[head.type % std::size(types)]));
+            if (head.layout) set_layout(net, i, head.layout % layouts);
+            set_align(net, i, align);
+        }
+    };
+    change(net->inputs.size, Tarn_Net_SetInputDataType, Tarn_Net_SetInputLayout, Tarn_Net_SetInputParams);
+    change(net->outputs.size, Tarn_Net_SetOutputDataType, Tarn_Net_SetOutputLayout, Tarn_Net_SetOutputParams);
+}
+
+int run(TarnNet* net, const Head& head) {
+    const int status = run_twice(net, head);
+    change_edges(net, head);
+    const int changed = run_twice(net, head);
+    return status ? status : changed;
+}
+
+StartingCase starting_case(std::string name, const Blobs& model) {
+    StartingCase start = {std::move(name), bytes_of(Head{uint32_t(model.graph.size()), 0, 0, {}, {}})};
     for (const Bytes* blob : {&model.graph, &model.weights}) std::ranges::copy(*blob, std::back_inserter(start.input));
     return start;
 }
@@ -71,9 +99,12 @@ std::vector<StartingCase> starting_cases() {
                 net.also_check(c.describe(net));
                 for (const Value& result : net.results) net.b.output(result);
                 const auto has_kernel = [&](const Operator* op) { return has_cpu_kernel(*op, type); };
-                if (std::ranges::all_of(net.b.operators(), has_kernel)) all.push_back(starting_case(c, net));
+                if (std::ranges::all_of(net.b.operators(), has_kernel))
+                    all.push_back(starting_case(c.name + ", type " + std::to_string(uint32_t(type)),
+                                                net.b.finish(Backend::cpu)));
             }
     }
+    for (const ForeignModel& m : foreign_models()) all.push_back(starting_case(m.name, m.blobs));
     return all;
 }
 
