@@ -12,7 +12,14 @@ struct PlannedBlock {
 };
 #pragma pack(pop)
 
+constexpr uint32_t heap = offsetof(TarnNet, workspace_heap);
+
 TarnCpuNetState& state_at(TarnNet* net, uint32_t offset) { return *at<TarnCpuNetState>(net, offset); }
+
+uint32_t first_place(const TarnNet* net) {
+    constexpr uint32_t first_build_from_8 = 37;
+    return net->version[3] < first_build_from_8 ? 0 : 8;
+}
 
 void release_state(TarnNet* net, void* state) { tarn_list_free(net, &static_cast<TarnCpuNetState*>(state)->offsets); }
 
@@ -39,14 +46,13 @@ int prepare(TarnNet* net, uint32_t net_state) {
     const TarnIndexList& list = state.offsets;
     if (list.count > 1 && list.value + uint64_t{4} * list.count > net->arena_start) return tarn_mismatch;
     if (!state.size) return 0;
-    constexpr uint32_t heap = offsetof(TarnNet, workspace_heap);
     const uint32_t place = tarn_freelist_alloc(net, heap, state.size);
     if (!place) return tarn_no_room;
     if (place < 8 || place - 8 + uint64_t{state.size} > net->workspace_size) {
         tarn_freelist_free(net, heap, place, state.size);
         return tarn_mismatch;
     }
-    state.offset = place - 8;
+    state.offset = place - first_place(net);
     return 0;
 }
 
@@ -55,11 +61,11 @@ int bind(TarnNet* net, uint32_t net_state, uint32_t tensor_offset) {
     TarnTensor& tensor = *at<TarnTensor>(net, tensor_offset);
     if (!tensor.slot) return 0;
     if (tensor.slot > state.offsets.count) return tarn_mismatch;
-    const uint32_t place = entries(net, state.offsets)[tensor.slot - 1], end = state.size + 8;
-    if (place < 8 || place >= end || place % 4 || tensor.planned_size > end - place) return tarn_mismatch;
+    const uint32_t place = entries(net, state.offsets)[tensor.slot - 1];
+    if (place % 4 || !cpu_plan_has(net, place, std::max(1u, tensor.planned_size))) return tarn_mismatch;
     // A model that doesn't tell was planned for the shapes that it is stored with: what lies behind belongs to others.
-    if (!tensor.planned_size)
-        tensor.planned_size = uint32_t(std::min<uint64_t>(tarn_tensor_bytes(tensor), end - place));
+    const uint32_t to_end = state.size - (place - first_place(net));
+    if (!tensor.planned_size) tensor.planned_size = uint32_t(std::min<uint64_t>(tarn_tensor_bytes(tensor), to_end));
     const uint64_t address = net->workspace + state.offset + place;
     if (address < net->workspace)
         std::printf("Ptr Err: %p %p \n", reinterpret_cast<void*>(address), reinterpret_cast<void*>(net->workspace));
@@ -75,10 +81,10 @@ int unbind(TarnNet* net, uint32_t, uint32_t tensor) {
 int finish(TarnNet* net, uint32_t net_state) {
     TarnCpuNetState& state = state_at(net, net_state);
     // After a failed preparation the net may hold nothing.
-    const uint32_t place = state.offset + 8;
+    const uint32_t place = state.offset + first_place(net);
     const std::span free(at<TarnExtent>(net, net->workspace_heap.storage), net->workspace_heap.count);
     const bool held = std::ranges::none_of(free, [&](const TarnExtent& e) { return place - e.offset < e.size; });
-    if (state.size && held) tarn_freelist_free(net, offsetof(TarnNet, workspace_heap), place, state.size);
+    if (state.size && held) tarn_freelist_free(net, heap, place, state.size);         // which takes nothing at 0
     state.offset = 0;
     return 0;
 }
@@ -108,6 +114,11 @@ uint32_t tarn_layer_scratch_alloc(TarnNet* net, uint32_t net_state, uint32_t siz
 
 void tarn_layer_scratch_free(TarnNet* net, uint32_t net_state, uint32_t offset, uint32_t size) {
     tarn_freelist_free(net, state_at(net, net_state).planning, offset, round_up(size, 16));
+}
+
+bool cpu_plan_has(TarnNet* net, uint32_t place, uint32_t size) {
+    const uint32_t first = first_place(net);
+    return place >= first && place - first + uint64_t{size} <= state_at(net, net->net_state).size;
 }
 
 uint32_t cpu_plan_block(TarnNet* net, uint32_t size) {

@@ -27,6 +27,8 @@ void tarn_cpu_net_state_init(TarnNet* net, void* state);
 uint32_t tarn_layer_scratch_alloc(TarnNet* net, uint32_t net_state, uint32_t size);
 void tarn_layer_scratch_free(TarnNet* net, uint32_t net_state, uint32_t offset, uint32_t size);
 
+// Whether the plan has room for so many bytes there. The oldest models count places from 0.
+bool cpu_plan_has(TarnNet* net, uint32_t place, uint32_t size);
 uint32_t cpu_plan_block(TarnNet* net, uint32_t size);      // 0: no memory
 void cpu_release_block(TarnNet* net, uint32_t block, uint32_t size);
 

@@ -66,17 +66,18 @@ std::vector<std::byte> run_larger(OpenNet& opened, int axis) {
 }
 
 TEST(ForeignModels, RunAsTheirPlannerMeant) {
-    for (const ForeignModel& m : foreign_models()) {
-        SCOPED_TRACE(m.name);
-        OpenNet net(m.blobs);
-        for (int life = 0; life < 3; ++life) {
-            ASSERT_EQ(net.status, tarn_ok);
-            EXPECT_EQ(run(net, m), m.output);
-            EXPECT_EQ(net.status, tarn_ok);
-            net.close();
-            net.open();
+    for (const uint32_t build : {36u, 400u})                  // the older one counts places from 0
+        for (const ForeignModel& m : foreign_models(build)) {
+            SCOPED_TRACE(m.name + ", build " + std::to_string(build));
+            OpenNet net(m.blobs);
+            for (int life = 0; life < 3; ++life) {
+                ASSERT_EQ(net.status, tarn_ok);
+                EXPECT_EQ(run(net, m), m.output);
+                EXPECT_EQ(net.status, tarn_ok);
+                net.close();
+                net.open();
+            }
         }
-    }
 }
 
 TEST(ForeignModels, AnInputBeyondThePlanIsRefusedOrRunsRight) {
@@ -93,7 +94,8 @@ TEST(ForeignModels, AnInputBeyondThePlanIsRefusedOrRunsRight) {
             const bool runs = std::ranges::all_of(net.b.operators(), has_kernel);
             if (!runs || std::ranges::any_of(c.refusals, applies)) continue;
             const Blobs model = net.b.finish(Backend::cpu);
-            for (const int axis : {dim_n, dim_c, dim_h, dim_w}) {
+            const bool deep = net.b.shape(net.inputs[0]).d > 1;
+            for (int axis = 0; axis < (deep ? 5 : 4); ++axis) {
                 OpenNet tight(without_sizes(model)), roomy(with_room(model));
                 const std::vector<std::byte> result = run_larger(tight, axis);
                 if (tight.status) continue;

@@ -43,7 +43,7 @@ struct Step {
 // Writes a chain of layers. Its tensors lie in two places by turns.
 class Writer {
 public:
-    Writer(DataType type, Shape in, bool volume) : type(type), volume(volume) {
+    Writer(DataType type, Shape in, bool volume, uint32_t build) : type(type), volume(volume), build(build) {
         take(208);                                              // the header, up to the scalars
         tensors.push_back(tensor(in));
         edges[0] = layer(7, 104, 0x6b, 36, 0, tensors.back(), edge_fields(in));
@@ -71,9 +71,10 @@ public:
 
     Blobs finish() {
         edges[1] = layer(8, 88, 0x6c, 36, tensors.back(), 0, edge_fields(out));
-        const uint32_t places[] = {8, 8 + block[0], 8 + block[0] + block[1] + scratch},
-                       size = places[2] - 8 + up(shared, 16), state = take(28), offsets = take(sizeof places);
-        for (const uint32_t each : scratch_states) put(each + 4, 8 + block[0] + block[1]), put(each + 8, scratch);
+        const uint32_t first = build < 37 ? 0 : 8, behind = first + block[0] + block[1];
+        const uint32_t places[] = {first, first + block[0], behind + scratch};
+        const uint32_t size = places[2] - first + up(shared, 16), state = take(28), offsets = take(sizeof places);
+        for (const uint32_t each : scratch_states) put(each + 4, behind), put(each + 8, scratch);
         put(state, by_id | 0x6a), put(state + 4, size), put(state + 20, offsets), put(state + 24, 3);
         for (uint32_t i = 0; i < 3; ++i) put(offsets + 4 * i, places[i]);
 
@@ -81,7 +82,7 @@ public:
         vector(104, tensors), vector(116, {edges[0]}), vector(128, layers), vector(140, {edges[1]});
         const uint32_t heap = take(8), whole = up(size, 4096);  // it may be more than the plan takes
         put(heap, 8), put(heap + 4, whole);
-        for (const auto& [place, word] : Words{{16, 1}, {20, 2}, {24, 0}, {28, 400}, {32, 7}, {44, 2},
+        for (const auto& [place, word] : Words{{16, 1}, {20, 2}, {24, 0}, {28, build}, {32, 7}, {44, 2},
                                                {72, uint32_t(weights.size())}, {88, whole}, {92, 1}, {96, 1},
                                                {100, heap}, {152, state}, {156, 0x10000007}})
             put(place, word);
@@ -154,6 +155,7 @@ private:
 
     const DataType type;
     const bool volume;
+    const uint32_t build;                                       // of the engine that the model is for
     std::vector<std::byte> graph, weights = std::vector<std::byte>(128);
     std::vector<uint32_t> tensors, layers, scratch_states;
     uint32_t edges[2], block[2] = {}, scratch = 0, shared = 0, shared_tensor = 0;
@@ -197,7 +199,7 @@ StoredWeights pack(const std::vector<float>& plain, Shape shape, uint32_t layout
     return stored;
 }
 
-ForeignModel planar(DataType type, uint32_t layout, DataType named) {
+ForeignModel planar(DataType type, uint32_t layout, DataType named, uint32_t build) {
     const int window = layout == 35 ? 1 : 3, stride = layout == 37 ? 2 : 1, pad = window / 2;
     const ConvOptions conv = {.kernel = window, .stride = stride, .pad = pad};
     const PoolOptions pool = {.window = 3, .stride = 2, .pad = 1};
@@ -223,7 +225,7 @@ ForeignModel planar(DataType type, uint32_t layout, DataType named) {
     const uint32_t element = uint32_t(type) & 15;
     StoredWeights rows = {type, 0, {results, terms}};
     for (const float value : products) rows.add(value, type);
-    Writer m(type, x.shape, false);
+    Writer m(type, x.shape, false, build);
     m.add({2, 172, 0x36f, 40, 0, s,
            {{48, 1}, {52, outputs}, {56, w}, {60, w}, {64, st}, {68, st}, {72, 1}, {76, 1}, {80, pd}, {84, pd},
             {88, pd}, {92, pd}, {100, 1}, {116, 2}, {120, halved}},
@@ -236,7 +238,7 @@ ForeignModel planar(DataType type, uint32_t layout, DataType named) {
     return {"packed weights " + std::to_string(layout), type, x.shape, y.shape, x.data, y.data, m.finish()};
 }
 
-ForeignModel volume(DataType type, uint32_t layout, DataType named) {
+ForeignModel volume(DataType type, uint32_t layout, DataType named, uint32_t build) {
     const std::vector<float> kernels = pattern(outputs * inputs * 27, 7);
     Plain x({2, inputs, 5, 6, 3});
     x.data = pattern(x.data.size(), 3);
@@ -247,17 +249,17 @@ ForeignModel volume(DataType type, uint32_t layout, DataType named) {
     for (uint32_t i = 0; i < 3; ++i) fields.push_back({56 + 4 * i, 3});
     for (uint32_t place = 68; place < 116; place += 4) fields.push_back({place, 1});      // strides, dilations, pads
     const uint32_t element = uint32_t(type) & 15, copy = layout == 45 ? 0 : element * inputs * 5 * 7 * 8;
-    Writer m(type, x.shape, true);
+    Writer m(type, x.shape, true, build);
     m.add({0x1ba, 192, 0x363, 40, copy + (layout == 44 ? (outputs + inputs) * 1024 : 16), y.shape, fields,
            pack(kernels, {outputs, inputs, 3, 3, 3}, layout, type, named)});
     return {"a volume's weights " + std::to_string(layout), type, x.shape, y.shape, x.data, y.data, m.finish()};
 }
 }
 
-std::vector<ForeignModel> foreign_models() {
+std::vector<ForeignModel> foreign_models(uint32_t build) {
     std::vector<ForeignModel> all;
     const auto add = [&](auto make, uint32_t layout, DataType type, DataType named) {
-        all.push_back(make(type, layout, named));
+        all.push_back(make(type, layout, named, build));
         all.back().name += ", type " + std::to_string(uint32_t(type)) + " as " + std::to_string(uint32_t(named));
     };
     for (const uint32_t layout : {35, 36, 37, 38})

@@ -18,5 +18,5 @@ struct ForeignModel {
 };
 
 // For each kind of packed weights, in all types that it has: a convolution, a pooling and an inner product, or the
-// convolution of a volume.
-std::vector<ForeignModel> foreign_models();
+// convolution of a volume. They are for an engine of that build.
+std::vector<ForeignModel> foreign_models(uint32_t build = 400);

@@ -6,7 +6,7 @@ int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; 
 int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) {
     if (!size) return tarn_ok;
     const TarnCpuNetState& plan = *at<TarnCpuNetState>(net, net->net_state);
-    if (offset < 8 || offset - 8 + uint64_t{size} > plan.size) return tarn_mismatch;
+    if (!cpu_plan_has(net, offset, size)) return tarn_mismatch;
     const uint64_t begin = net->workspace + plan.offset + offset;
     for (TarnIndexList* list : {&at<TarnLayer>(net, layer)->inputs, &at<TarnLayer>(net, layer)->outputs})
         for (const uint32_t each : entries(net, *list)) {
