@@ -29,7 +29,7 @@ Region plan(StagedAxis& down, StagedAxis& across, ptrdiff_t bytes_in_all_planes)
 // The most samples along an axis, whatever phases the pads make.
 ptrdiff_t most_samples(const Axis& a, int outputs) {
     return std::min(times(a.stride, outputs) + aligned(times(a.taps - 1, std::abs(a.spacing)), uint32_t(a.stride)),
-                    times(StagedAxis::most_for_tap * std::max(a.taps, 1), outputs));
+                    times(times(StagedAxis::most_for_tap, std::max(a.taps, 1)), outputs));
 }
 
 void interleave(const uint8_t* __restrict planes, ptrdiff_t count, uint32_t* __restrict words) {
@@ -48,7 +48,7 @@ StagedAxis::StagedAxis(const Axis& a) : axis(a), lowest(std::min(0, (a.taps - 1)
 }
 
 bool StagedAxis::is_wasteful(int outputs) const {
-    return times(phases, samples(outputs)) > times(most_for_tap * std::max(axis.taps, 1), outputs);
+    return times(phases, samples(outputs)) > times(times(most_for_tap, std::max(axis.taps, 1)), outputs);
 }
 
 void StagedAxis::sort_by_taps() {
