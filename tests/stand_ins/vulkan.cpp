@@ -161,11 +161,8 @@ VkResult create_device(VkPhysicalDevice physical, const VkDeviceCreateInfo* want
                        VkDevice* made) {
     VkDeviceCreateInfo info = *wanted;
     VkDeviceQueueCreateInfo queue = info.pQueueCreateInfos[0];
-    if (self.settings.has_transfer_family) {
-        self.errors += info.queueCreateInfoCount != 2;
-        queue.queueFamilyIndex = 0;
-        info.queueCreateInfoCount = 1, info.pQueueCreateInfos = &queue;
-    }
+    if (self.settings.has_transfer_family) self.errors += std::exchange(queue.queueFamilyIndex, 0) != 1;
+    info.pQueueCreateInfos = &queue;
     return WATCHED(vkCreateDevice)(physical, &info, nullptr, made);
 }
 

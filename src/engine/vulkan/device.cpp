@@ -80,20 +80,12 @@ struct Features {
     }
 };
 
-constexpr uint32_t no_family = UINT32_MAX;
-
 std::vector<VkQueueFamilyProperties> families_of(VkPhysicalDevice physical) {
     uint32_t count = 0;
     vk.vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, nullptr);
     std::vector<VkQueueFamilyProperties> families(count);
     vk.vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, families.data());
     return families;
-}
-
-uint32_t first_family(std::span<const VkQueueFamilyProperties> families, VkQueueFlags with) {
-    for (uint32_t i = 0; i < families.size(); ++i)
-        if (families[i].queueFlags & with) return i;
-    return no_family;
 }
 
 void note_properties(TarnVkDevice& device) {
@@ -159,26 +151,24 @@ VkResult tarn_vk_device_create(VkInstance instance, int32_t type, TarnVkDevice* 
     const Features features(*device);
 
     const std::vector<VkQueueFamilyProperties> families = families_of(physical);
-    const uint32_t compute = device->compute_family = first_family(families, VK_QUEUE_COMPUTE_BIT);
-    if (compute == no_family) return VK_ERROR_INITIALIZATION_FAILED;
-    device->has_timestamps = families[compute].timestampValidBits > 0;
-    uint32_t transfer = first_family(families, VK_QUEUE_TRANSFER_BIT);
-    if (transfer == no_family) transfer = compute;        // a family that computes can copy, and needn't say so
+    const auto family =
+        std::ranges::find_if(families, [](const auto& each) { return each.queueFlags & VK_QUEUE_COMPUTE_BIT; });
+    if (family == families.end()) return VK_ERROR_INITIALIZATION_FAILED;
+    device->compute_family = uint32_t(family - families.begin());
+    device->has_timestamps = family->timestampValidBits > 0;
     const float priority = 1;
-    const VkDeviceQueueCreateInfo queues[] = {
-        {VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO, nullptr, 0, compute, 1, &priority},
-        {VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO, nullptr, 0, transfer, 1, &priority}};
+    const VkDeviceQueueCreateInfo queue = {
+        VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO, nullptr, 0, device->compute_family, 1, &priority};
 
     auto info = vk_record<VkDeviceCreateInfo>(VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO);
     info.pNext = features.chain;
-    info.queueCreateInfoCount = transfer == compute ? 1 : 2;
-    info.pQueueCreateInfos = queues;
+    info.queueCreateInfoCount = 1;
+    info.pQueueCreateInfos = &queue;
     info.enabledExtensionCount = uint32_t(extensions.size());
     info.ppEnabledExtensionNames = extensions.data();
     if (const VkResult result = vk_create(&device->handle, vk.vkCreateDevice, physical, &info, nullptr)) return result;
     tarn_vk_device_functions_load(device->handle);
-    vk.vkGetDeviceQueue(device->handle, compute, 0, &device->compute_queue);
-    vk.vkGetDeviceQueue(device->handle, transfer, 0, &device->transfer_queue);
+    vk.vkGetDeviceQueue(device->handle, device->compute_family, 0, &device->compute_queue);
     note_properties(*device);
     return VK_SUCCESS;
 }

@@ -1,4 +1,4 @@
-// Opens a Vulkan device: the instance, the choice of a GPU, its queues, and what it can do.
+// Opens a Vulkan device: the instance, the choice of a GPU, its queue, and what it can do.
 //
 //     tarn_vk_instance_create(&instance);
 //     tarn_vk_instance_functions_load(instance);
@@ -12,8 +12,10 @@
 struct TarnVkDevice {
     VkDevice handle;
     VkPhysicalDevice physical;
-    VkQueue compute_queue, transfer_queue;
-    uint32_t compute_family;                  // all commands are recorded for it, and go to its queue
+    // It takes copies too. They are waited for, so a second one would save nothing, and what it had written would have to
+    // change hands.
+    VkQueue compute_queue;
+    uint32_t compute_family;
     uint32_t api_version, driver_version, vendor_id, device_id;
     uint8_t pipeline_cache_uuid[VK_UUID_SIZE];
     TarnVkGroupLimits groups;
