@@ -57,10 +57,12 @@ template <class Field> void set_fields(TarnNet* net, uint32_t flag, void* fields
     std::memcpy(fields, aligned, sizeof aligned);
 }
 
+// One buffer in the place of another is no news to a kernel that looks for it in each run.
 void set_data(TarnNet* net, uint32_t layer, uint32_t flag, void* data) {
     if (!layer || edge(net, layer).data == data) return;
+    const TarnKernelRecord* const kernel = tarn_kernel_record(net, edge(net, layer).head.state);
+    if (!edge(net, layer).data || !data || !kernel || !kernel->finds_buffer) net->flags |= flag;
     edge(net, layer).data = data;
-    net->flags |= flag;
 }
 
 void set_shape(TarnNet* net, uint32_t layer, uint32_t flag, const int32_t* dims) {

@@ -48,6 +48,7 @@ struct TarnKernelRecord {
     void (*place_scratch)(void* state, uint32_t offset, uint32_t size);
 
     bool serves_any_layer = false;                     // any inner one: it reads no parameters
+    bool finds_buffer = false;                         // an edge's: in each run, wherever the caller has put it by then
 };
 
 // A back end's own record of a net: it places the tensors.

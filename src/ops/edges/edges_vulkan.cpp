@@ -191,12 +191,14 @@ template <class State> int run_output(TarnNet* net, uint32_t state, uint32_t lay
 template <class State, uint32_t id> constexpr VulkanKernel input_kernel() {
     VulkanKernel kernel = vulkan_kernel<input_on_vulkan<State>, id, sizeof(State)>();
     kernel.run = run_input<State>;
+    kernel.finds_buffer = true;
     return kernel;
 }
 
 template <class State, uint32_t id> constexpr VulkanKernel output_kernel() {
     VulkanKernel kernel = vulkan_kernel<output_on_vulkan<State>, id, sizeof(State)>();
     kernel.run = run_output<State>;
+    kernel.finds_buffer = true;
     return kernel;
 }
 }

@@ -149,6 +149,26 @@ TEST(VulkanModel, APartEqualsTheWholeAndAForwardIsOneSubmission) {
     }
 }
 
+TEST(VulkanModel, AnotherBufferNeedsNoRecording) {
+    NEEDS_VULKAN();
+    const TestGpu gpu;
+    OpenNet opened(small_model());
+    std::vector<float> first = small_input, second(first.size()), result(first.size()), zeros(first.size());
+    const auto calls_with = [&](std::vector<float>& in, std::vector<float>& out) {
+        const int before = vulkan_stand_in.calls;
+        Tarn_Net_SetInputData(opened.net, 0, in.data());
+        Tarn_Net_SetOutputData(opened.net, 0, out.data());
+        EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), 0);
+        return vulkan_stand_in.calls - before;
+    };
+    calls_with(first, zeros);
+    const int calls = calls_with(first, zeros);
+    EXPECT_EQ(calls_with(second, zeros), calls);
+    EXPECT_EQ(zeros, second);                             // no bias: nothing comes of nothing
+    EXPECT_EQ(calls_with(first, result), calls);
+    EXPECT_EQ(result, small_result);
+}
+
 TEST(VulkanModel, NetsComeAndGoBesideOthers) {
     NEEDS_VULKAN();
     const TestGpu gpu;
