@@ -2,10 +2,13 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <mutex>
+#include <span>
 #include <string_view>
 #include <type_traits>
 #include <utility>
@@ -22,6 +25,7 @@ constexpr bool may_validate = false;                      // the layer leaks
 constexpr bool may_validate = true;
 #endif
 constexpr VkDeviceSize all_memory = 256 << 20;            // bytes that one allocation may ask for
+constexpr uint32_t stale_kind = 1;                        // of memory; the machine's device has one kind
 
 VulkanStandIn& self = vulkan_stand_in;
 
@@ -126,6 +130,7 @@ void get_properties(VkPhysicalDevice physical, VkPhysicalDeviceProperties* prope
     say(properties->vendorID, self.settings.vendor);
     say(limits.maxImageDimension3D, self.settings.max_image_dim3d);
     say(limits.maxComputeWorkGroupInvocations, self.settings.max_invocations);
+    say(limits.maxPerStageDescriptorStorageBuffers, self.settings.max_storage_buffers);
     for (int i = 0; i < 3; ++i) say(limits.maxComputeWorkGroupSize[i], self.settings.max_group_size[i]);
 }
 
@@ -181,18 +186,79 @@ void get_memory_kinds(VkPhysicalDevice physical, VkPhysicalDeviceMemoryPropertie
     REAL(vkGetPhysicalDeviceMemoryProperties)(physical, kinds);
     if (self.settings.lacks_host_memory)
         for (VkMemoryType& kind : kinds->memoryTypes) kind.propertyFlags &= VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT;
+    if (!self.settings.has_stale_cache) return;
+    kinds->memoryTypes[stale_kind] = kinds->memoryTypes[0];
+    kinds->memoryTypes[0].propertyFlags &= ~VK_MEMORY_PROPERTY_HOST_CACHED_BIT;
+    kinds->memoryTypes[stale_kind].propertyFlags &= ~VK_MEMORY_PROPERTY_HOST_COHERENT_BIT;
+    kinds->memoryTypeCount = stale_kind + 1;
 }
 
-VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* info, const VkAllocationCallbacks*,
+void get_buffer_needs(VkDevice device, VkBuffer buffer, VkMemoryRequirements* needs) {
+    REAL(vkGetBufferMemoryRequirements)(device, buffer, needs);
+    if (self.settings.has_stale_cache) needs->memoryTypeBits |= 1 << stale_kind;
+}
+
+// What the host sees of memory that isn't coherent: the bytes of the last invalidation.
+struct StaleCache {
+    std::vector<std::byte> seen;
+    void* real;
+};
+std::mutex caches_mutex;
+std::map<VkDeviceMemory, StaleCache> caches;
+
+StaleCache* cache_of(VkDeviceMemory memory) {
+    const std::lock_guard lock(caches_mutex);
+    const auto found = caches.find(memory);
+    return found == caches.end() ? nullptr : &found->second;
+}
+
+VkResult map_memory(VkDevice device, VkDeviceMemory memory, VkDeviceSize offset, VkDeviceSize size,
+                    VkMemoryMapFlags flags, void** bytes) {
+    const VkResult result = WATCHED(vkMapMemory)(device, memory, offset, size, flags, bytes);
+    StaleCache* const cache = cache_of(memory);
+    if (!result && cache) cache->real = std::exchange(*bytes, cache->seen.data());
+    return result;
+}
+
+VkResult invalidate(VkDevice device, uint32_t count, const VkMappedMemoryRange* ranges) {
+    if (const VkResult result = WATCHED(vkInvalidateMappedMemoryRanges)(device, count, ranges)) return result;
+    for (uint32_t i = 0; i < count; ++i)
+        if (StaleCache* const cache = cache_of(ranges[i].memory))
+            std::memcpy(cache->seen.data(), cache->real, cache->seen.size());
+    return VK_SUCCESS;
+}
+
+void free_memory(VkDevice device, VkDeviceMemory memory, const VkAllocationCallbacks*) {
+    {
+        const std::lock_guard lock(caches_mutex);
+        caches.erase(memory);
+    }
+    WATCHED(vkFreeMemory)(device, memory, nullptr);
+}
+
+VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* wanted, const VkAllocationCallbacks*,
                          VkDeviceMemory* memory) {
-    if (info->allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
-    if (const VkResult result = WATCHED(vkAllocateMemory)(device, info, nullptr, memory)) return result;
+    VkMemoryAllocateInfo info = *wanted;
+    if (info.allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+    const bool is_stale = self.settings.has_stale_cache && std::exchange(info.memoryTypeIndex, 0) == stale_kind;
+    if (const VkResult result = WATCHED(vkAllocateMemory)(device, &info, nullptr, memory)) return result;
     void* bytes = nullptr;
     if (REAL(vkMapMemory)(device, *memory, 0, VK_WHOLE_SIZE, 0, &bytes) == VK_SUCCESS) {
-        std::memset(bytes, 0xff, info->allocationSize);
+        std::memset(bytes, 0xff, info.allocationSize);
         REAL(vkUnmapMemory)(device, *memory);
     }
+    const std::lock_guard lock(caches_mutex);
+    if (is_stale) caches[*memory] = {std::vector(info.allocationSize, std::byte{0xff}), nullptr};
     return VK_SUCCESS;
+}
+
+VkResult create_set_layout(VkDevice device, const VkDescriptorSetLayoutCreateInfo* info, const VkAllocationCallbacks*,
+                           VkDescriptorSetLayout* made) {
+    const std::span bindings(info->pBindings, info->bindingCount);
+    const auto buffers =
+        std::ranges::count(bindings, VK_DESCRIPTOR_TYPE_STORAGE_BUFFER, &VkDescriptorSetLayoutBinding::descriptorType);
+    self.errors += self.settings.max_storage_buffers && buffers > self.settings.max_storage_buffers;
+    return WATCHED(vkCreateDescriptorSetLayout)(device, info, nullptr, made);
 }
 
 VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count,
@@ -248,7 +314,12 @@ PFN_vkVoidFunction find(std::string_view name) {
         ENTRY(vkGetDeviceQueue, get_queue)
         ENTRY(vkCreateCommandPool, create_command_pool)
         ENTRY(vkGetPhysicalDeviceMemoryProperties, get_memory_kinds)
+        ENTRY(vkGetBufferMemoryRequirements, get_buffer_needs)
         ENTRY(vkAllocateMemory, allocate_memory)
+        ENTRY(vkMapMemory, map_memory)
+        ENTRY(vkInvalidateMappedMemoryRanges, invalidate)
+        ENTRY(vkFreeMemory, free_memory)
+        ENTRY(vkCreateDescriptorSetLayout, create_set_layout)
         ENTRY(vkCreateComputePipelines, create_pipelines)
         ENTRY(vkDestroyPipeline, destroy_pipeline)
         ENTRY(vkCmdBindPipeline, bind_pipeline)

@@ -14,10 +14,12 @@ struct VulkanStandIn {
         uint32_t vendor = 0;
         uint32_t max_image_dim3d = 0;
         uint32_t max_invocations = 0, max_group_size[3] = {};
+        uint32_t max_storage_buffers = 0;                 // of a shader
         bool is_old = false;                              // of Vulkan 1.0, without any extension
         bool has_transfer_family = false;                 // apart from the one that computes, and listed before it
         bool lacks_timestamps = false;
         bool lacks_host_memory = false;                   // no kind of memory can be mapped
+        bool has_stale_cache = false;                     // cached memory isn't coherent, and coherent memory not cached
         bool is_dry = false;                              // compiles and runs nothing, and isn't validated
         bool validates = true;                            // with the validation layer, but never under a sanitizer
         void (*on_pipeline)(const uint32_t* constants) = nullptr;

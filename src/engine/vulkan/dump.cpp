@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t first_record = 1;
 
 OwnedVkMemory read_back(TarnVkMemory* memory, TarnVkSize texels, TarnDataType type) {
-    OwnedVkMemory staging(tarn_vk_buffer_create(capped_product(texels.x, texels.y, texels.z, vk_lanes), type));
+    const uint32_t elements = capped_product(texels.x, texels.y, texels.z, vk_lanes);
+    OwnedVkMemory staging(tarn_vk_buffer_create(elements, type, TarnVkHostUse::reads));
     if (!staging) return nullptr;
     const bool holds_it = memory->is_image() ? texels.fits(memory->extent) && memory->format == tarn_vk_format(type)
                                              : staging->size <= memory->size;

@@ -34,9 +34,10 @@
     each(vkDestroyPipelineLayout) each(vkDestroyQueryPool) each(vkDestroySampler) each(vkDestroyShaderModule) \
     each(vkEndCommandBuffer) each(vkFreeCommandBuffers) each(vkFreeDescriptorSets) each(vkFreeMemory) \
     each(vkGetBufferMemoryRequirements) each(vkGetDeviceQueue) each(vkGetImageMemoryRequirements) \
-    each(vkGetImageSubresourceLayout) each(vkGetPipelineCacheData) each(vkGetQueryPoolResults) each(vkMapMemory) \
-    each(vkMergePipelineCaches) each(vkQueueSubmit) each(vkResetCommandBuffer) each(vkResetCommandPool) \
-    each(vkResetFences) each(vkUnmapMemory) each(vkUpdateDescriptorSets) each(vkWaitForFences)
+    each(vkGetImageSubresourceLayout) each(vkGetPipelineCacheData) each(vkGetQueryPoolResults) \
+    each(vkInvalidateMappedMemoryRanges) each(vkMapMemory) each(vkMergePipelineCaches) each(vkQueueSubmit) \
+    each(vkResetCommandBuffer) each(vkResetCommandPool) each(vkResetFences) each(vkUnmapMemory) \
+    each(vkUpdateDescriptorSets) each(vkWaitForFences)
 
 // Null where the library lacks one: those of Vulkan 1.0 it always has.
 struct TarnVkFunctions {

@@ -34,8 +34,8 @@ TarnVkMemory* tarn_vk_packed_image_create(uint32_t dimensionality, TarnVkSize ex
                                  {dimensionality, extent, element_size(type)});
 }
 
-TarnVkMemory* tarn_vk_buffer_create(uint32_t elements, TarnDataType type) {
-    return tarn_vk_memory_create(tarn_vk_buffer_table, tarn_vk_format(type), {1, {elements}, element_size(type), true});
+TarnVkMemory* tarn_vk_buffer_create(uint32_t elements, TarnDataType type, TarnVkHostUse use) {
+    return tarn_vk_memory_create(tarn_vk_buffer_table, tarn_vk_format(type), {1, {elements}, element_size(type), use});
 }
 
 void tarn_vk_memory_destroy(TarnVkMemory* memory) {

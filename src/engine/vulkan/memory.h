@@ -18,7 +18,8 @@
 TarnVkMemory* tarn_vk_tensor_memory_create(uint32_t dimensionality, TarnVkSize extent, TarnDataType type);
 // An image whose texels are four words, whatever the type.
 TarnVkMemory* tarn_vk_packed_image_create(uint32_t dimensionality, TarnVkSize extent, TarnDataType type);
-TarnVkMemory* tarn_vk_buffer_create(uint32_t elements, TarnDataType type);        // the host can map it
+// One that the host can map.
+TarnVkMemory* tarn_vk_buffer_create(uint32_t elements, TarnDataType type, TarnVkHostUse use = TarnVkHostUse::writes);
 TarnVkMemory* tarn_vk_memory_create(const TarnVkMemoryTable& kind, VkFormat format, const TarnVkAllocation& wanted);
 VkFormat tarn_vk_format(TarnDataType type);               // of a texel; undefined for an unknown type
 

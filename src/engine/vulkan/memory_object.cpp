@@ -1,6 +1,7 @@
 #include "engine/vulkan/memory_object.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
 
 namespace {
@@ -12,27 +13,45 @@ TarnVkMemory* make(const TarnVkMemoryTable& table) {
     return object;
 }
 
-// From the first kind of memory that the object accepts and that has all the flags.
+constexpr VkMemoryPropertyFlags coherent = VK_MEMORY_PROPERTY_HOST_COHERENT_BIT;
+
+// What to look for among the kinds of memory, the best first.
+std::array<VkMemoryPropertyFlags, 3> wishes_for(TarnVkHostUse use) {
+    constexpr VkMemoryPropertyFlags local = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT,
+                                    shared = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT,
+                                    cached = VK_MEMORY_PROPERTY_HOST_CACHED_BIT | shared;
+    if (use == TarnVkHostUse::none) return {local, local, local};
+    if (use == TarnVkHostUse::reads) return {cached | coherent, cached, shared | coherent};
+    return {shared | coherent, shared | coherent, shared | coherent};
+}
+
 VkResult allocate_memory(TarnVkMemory& object, const TarnVkDevice& device, const VkMemoryRequirements& needs,
-                         VkMemoryPropertyFlags flags) {
+                         TarnVkHostUse use) {
     VkPhysicalDeviceMemoryProperties kinds;
     vk.vkGetPhysicalDeviceMemoryProperties(device.physical, &kinds);
-    for (uint32_t i = 0; i < kinds.memoryTypeCount; ++i)
-        if (needs.memoryTypeBits >> i & 1 && (kinds.memoryTypes[i].propertyFlags & flags) == flags) {
+    for (const VkMemoryPropertyFlags wish : wishes_for(use))
+        for (uint32_t i = 0; i < kinds.memoryTypeCount; ++i) {
+            const VkMemoryPropertyFlags flags = kinds.memoryTypes[i].propertyFlags;
+            if (!(needs.memoryTypeBits >> i & 1) || (flags & wish) != wish) continue;
+            object.is_coherent = flags & coherent;
             const VkMemoryAllocateInfo info = {VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO, nullptr, needs.size, i};
             return vk_create(&object.memory, vk.vkAllocateMemory, device.handle, &info, nullptr);
         }
     return VK_ERROR_OUT_OF_DEVICE_MEMORY;
 }
 
-void* map(TarnVkMemory& object, VkDevice device, VkDeviceSize size) {
-    if (!object.host && vk.vkMapMemory(device, object.memory, 0, size, 0, &object.host)) object.host = nullptr;
-    return object.host;
-}
-
 void unmap(TarnVkMemory* object, VkDevice device) {
     if (object->host) vk.vkUnmapMemory(device, object->memory);
     object->host = nullptr;
+}
+
+// All of it: a part would have to end where the device's cache lines do.
+void* map(TarnVkMemory* object, VkDevice device) {
+    void*& host = object->host;
+    if (!host && vk.vkMapMemory(device, object->memory, 0, VK_WHOLE_SIZE, 0, &host)) host = nullptr;
+    const VkMappedMemoryRange all = {VK_STRUCTURE_TYPE_MAPPED_MEMORY_RANGE, nullptr, object->memory, 0, VK_WHOLE_SIZE};
+    if (host && !object->is_coherent && vk.vkInvalidateMappedMemoryRanges(device, 1, &all)) unmap(object, device);
+    return host;
 }
 
 void free_object(TarnVkMemory* object, VkDevice device) {
@@ -53,14 +72,11 @@ VkResult tarn_vk_buffer_allocate(TarnVkMemory* object, const TarnVkDevice& devic
         return result;
     VkMemoryRequirements needs;
     vk.vkGetBufferMemoryRequirements(device.handle, object->buffer, &needs);
-    constexpr VkMemoryPropertyFlags shared = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT,
-                                    local = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT;
-    if (const VkResult result = allocate_memory(*object, device, needs, wanted.host_visible ? shared : local))
-        return result;
+    if (const VkResult result = allocate_memory(*object, device, needs, wanted.host_use)) return result;
     return vk.vkBindBufferMemory(device.handle, object->buffer, object->memory, 0);
 }
 
-void* tarn_vk_buffer_map(TarnVkMemory* object, VkDevice device) { return map(*object, device, object->size); }
+constexpr auto tarn_vk_buffer_map = map;
 constexpr auto tarn_vk_buffer_unmap = unmap;
 
 void tarn_vk_buffer_release(TarnVkMemory* object, VkDevice device) {
@@ -101,8 +117,7 @@ VkResult tarn_vk_image_allocate(TarnVkMemory* object, const TarnVkDevice& device
         return result;
     VkMemoryRequirements needs;
     vk.vkGetImageMemoryRequirements(device.handle, object->image, &needs);
-    if (const VkResult result = allocate_memory(*object, device, needs, VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT))
-        return result;
+    if (const VkResult result = allocate_memory(*object, device, needs, wanted.host_use)) return result;
     if (const VkResult result = vk.vkBindImageMemory(device.handle, object->image, object->memory, 0)) return result;
 
     auto view = vk_record<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
@@ -113,7 +128,7 @@ VkResult tarn_vk_image_allocate(TarnVkMemory* object, const TarnVkDevice& device
     return vk_create(&object->view, vk.vkCreateImageView, device.handle, &view, nullptr);
 }
 
-void* tarn_vk_image_map(TarnVkMemory* object, VkDevice device) { return map(*object, device, VK_WHOLE_SIZE); }
+constexpr auto tarn_vk_image_map = map;
 constexpr auto tarn_vk_image_unmap = unmap;
 
 void tarn_vk_image_release(TarnVkMemory* object, VkDevice device) {

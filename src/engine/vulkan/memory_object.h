@@ -14,18 +14,22 @@ struct TarnVkMemory;
 enum class TarnVkUsage : uint32_t { constant, read, written };
 enum class TarnVkBindingKind : uint32_t { buffer_read, buffer_written, image_read, image_written, image_constant };
 
+// What the host does with a buffer. One that it reads lies in cached memory where there is such: a phone's other kinds
+// take many times as long. What it writes there may never reach the device.
+enum class TarnVkHostUse { none, writes, reads };
+
 struct TarnVkAllocation {
     uint32_t dimensionality;          // of an image
     TarnVkSize extent;                // an image's texels; a buffer's elements, as a product
     uint32_t element_size;            // bytes
-    bool host_visible = false;        // buffers only
+    TarnVkHostUse host_use = TarnVkHostUse::none;         // images: none
 };
 
 struct TarnVkMemoryTable {
     TarnVkMemory* (*create)();                                                      // null: no memory
     // What is beyond the device's limits, or fits none of its kinds of memory, is out of device memory.
     VkResult (*allocate)(TarnVkMemory*, const TarnVkDevice&, const TarnVkAllocation&);
-    void* (*map)(TarnVkMemory*, VkDevice);                                          // null: failed
+    void* (*map)(TarnVkMemory*, VkDevice);         // shows all that the device has done by now; null: failed
     void (*unmap)(TarnVkMemory*, VkDevice);
     void (*release)(TarnVkMemory*, VkDevice);
     void (*set_usage)(TarnVkMemory*, TarnVkUsage);
@@ -38,6 +42,7 @@ struct TarnVkMemory {
     VkFormat format;                  // of an image: set before it is allocated
     TarnVkBindingKind kind;
     VkDeviceMemory memory;
+    bool is_coherent;                 // else the host's cache has to be told of what the device writes
     void* host;                       // while it is mapped
 
     VkBuffer buffer;

@@ -41,11 +41,11 @@ template <class Move> bool move_words(TarnVkMemory* buffer, TarnVkSize extent, M
 TarnVkSize texels_of(TarnVkSize extent) { return {extent.x, extent.y, vk_blocks(extent.z)}; }
 
 // Null also for an image that is smaller, or whose lanes aren't words.
-OwnedVkMemory buffer_beside(const TarnVkMemory& image, TarnVkSize texels) {
+OwnedVkMemory buffer_beside(const TarnVkMemory& image, TarnVkSize texels, TarnVkHostUse use) {
     const bool words =
         image.format == tarn_vk_format(TarnDataType::f32) || image.format == tarn_vk_format(TarnDataType::i32);
     if (!words || !texels.fits(image.extent)) return nullptr;
-    return OwnedVkMemory(tarn_vk_buffer_create(uint32_t(texels.volume()) * vk_lanes, TarnDataType::f32));
+    return OwnedVkMemory(tarn_vk_buffer_create(uint32_t(texels.volume()) * vk_lanes, TarnDataType::f32, use));
 }
 }
 
@@ -54,7 +54,7 @@ bool tarn_vk_memory_pack_c4(TarnVkMemory* memory, const void* from, TarnVkSize e
         std::memcpy(lane, static_cast<const std::byte*>(from) + place, word);
     };
     if (!memory->is_image()) return move_words(memory, extent, pack);
-    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent));
+    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent), TarnVkHostUse::writes);
     if (!buffer || !move_words(buffer.get(), extent, pack) || tarn_vk_net_transfer_begin(record)) return false;
     tarn_vk_cmd_copy_buffer_to_image(buffer.get(), memory, texels_of(extent), record);
     return !tarn_vk_net_transfer_submit_wait(record);
@@ -65,7 +65,7 @@ bool tarn_vk_memory_unpack_c4(void* to, TarnVkMemory* memory, TarnVkSize extent,
         std::memcpy(static_cast<std::byte*>(to) + place, lane, word);
     };
     if (!memory->is_image()) return move_words(memory, extent, unpack);
-    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent));
+    const OwnedVkMemory buffer = buffer_beside(*memory, texels_of(extent), TarnVkHostUse::reads);
     if (!buffer || tarn_vk_net_transfer_begin(record)) return false;
     tarn_vk_cmd_copy_image_to_buffer(buffer.get(), memory, texels_of(extent), record);
     return !tarn_vk_net_transfer_submit_wait(record) && move_words(buffer.get(), extent, unpack);

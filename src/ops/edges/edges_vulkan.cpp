@@ -116,11 +116,11 @@ private:
 
 // Four bytes for each lane, whatever the caller's type. It grows only in a block whose last life ended with a small
 // input.
-template <class State> VulkanTensor staging_for(State& state, TarnVkSize texels) {
+template <class State> VulkanTensor staging_for(State& state, TarnVkSize texels, TarnVkHostUse use) {
     const uint32_t elements = capped_product(texels.x, texels.y, texels.z, vk_lanes);
     if (!state.staging.memory || state.staging.memory->size / sizeof(float) < elements) {
         state.list(VulkanHandles(VulkanHandles::prepared));
-        state.staging.memory = tarn_vk_buffer_create(elements, DataType::f32);
+        state.staging.memory = tarn_vk_buffer_create(elements, DataType::f32, use);
         require(state.staging.memory != nullptr, tarn_no_room);
     }
     return {.memory = state.staging.memory};
@@ -134,7 +134,7 @@ std::string shader(const VulkanLayer& layer, const char* with_images, const char
 template <class State> void input_on_vulkan(const VulkanLayer& layer, State& state) {
     const Edge edge(layer.net, layer.layer, Way::in);
     const VulkanTensor out = layer.of_any_type(output(layer.net, layer.layer));
-    const VulkanBinding staging = staging_for(state, out.texels()).read();
+    const VulkanBinding staging = staging_for(state, out.texels(), TarnVkHostUse::writes).read();
     TarnVkSize local = {0, 0, 0};
     layer.pass(state.pipeline, local,
                {.shader = shader(layer, "buffer_to_image", "buffer_to_buffer"),
@@ -153,7 +153,7 @@ template <class State> void output_on_vulkan(const VulkanLayer& layer, State& st
     const VulkanTensor in = layer.of_any_type(input(layer.net, layer.layer));
     const TarnVkHostShape host = edge.shape();
     const TarnVkSize texels = {host.read_row(), in.h, in.slices()};
-    const VulkanBinding staging = staging_for(state, texels).written();
+    const VulkanBinding staging = staging_for(state, texels, TarnVkHostUse::reads).written();
     const char* const with_images = is_quantised(layer.type) ? "image_out_buffer" : "image_to_buffer";
     TarnVkSize local = {0, 0, 0};
     layer.pass(state.pipeline, local,
