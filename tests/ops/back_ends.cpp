@@ -1,5 +1,7 @@
 #include "back_ends.h"
 
+#include <algorithm>
+
 #include "cases/case.h"
 #include "opencl/pool.h"
 #include "support/opencl.h"
@@ -19,14 +21,30 @@ BackEnd on_opencl() {
     return row;
 }
 
-template <uint32_t vendor> BackEnd on_vulkan(const char* name) {
+constexpr VulkanStandIn::Settings images = {.vendor = with_images}, buffers = {.vendor = with_buffers};
+
+// Whether a layer has more tensors and constants than a shader has buffers there.
+bool binds_more_than_promised(Blobs& model) {
+    constexpr uint32_t concat = 9, slice = 17, norms[] = {35, 47, 105, 115};
+    TarnNet* const net = reinterpret_cast<TarnNet*>(model.graph.data());
+    return std::ranges::any_of(entries(net, net->layers), [&](uint32_t layer) {
+        const uint32_t type = tarn_op_type(net, layer)->op_type;
+        if (type == concat || type == slice) return false;                // these take them one by one
+        const uint32_t statistics = std::ranges::count(norms, type) ? 2 : 0;
+        return input_count(net, layer) + output_count(net, layer) + constant_count(net, layer) + statistics >
+               humble_phone.max_storage_buffers;
+    });
+}
+
+template <const VulkanStandIn::Settings& device> BackEnd on_vulkan(const char* name) {
     const auto has_kernel = [](const Operator& op, DataType type) {
         return (is_quantised(type) ? op.vulkan.quantised : op.vulkan.real) != nullptr;
     };
     BackEnd row = {name, Backend::vulkan, {}, 1e-5f, 0x1p-10f, has_kernel};
     if (has_vulkan) row.types = {DataType::f32, DataType::f16, DataType::u8, DataType::i16};
-    row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<OpenTestGpu>(vendor); };
+    row.set_up = []() -> std::shared_ptr<void> { return std::make_shared<OpenTestGpu>(device); };
     row.takes_volumes = false;
+    if (device.max_storage_buffers) row.is_too_small_for = binds_more_than_promised;
     return row;
 }
 }
@@ -36,8 +54,9 @@ const std::vector<BackEnd>& back_ends() {
     static const std::vector<BackEnd> all = {
         {"cpu", Backend::cpu, {f32, f16, u8, i16, i32}, 1e-5f, 0x1p-10f, has_cpu_kernel},
         on_opencl(),
-        on_vulkan<with_images>("vulkan_images"),
-        on_vulkan<with_buffers>("vulkan_buffers"),
+        on_vulkan<images>("vulkan_images"),
+        on_vulkan<buffers>("vulkan_buffers"),
+        on_vulkan<humble_phone>("vulkan_phone"),
     };
     return all;
 }

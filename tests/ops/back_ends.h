@@ -16,5 +16,6 @@ struct BackEnd {
     bool takes_volumes = true;                            // at its inputs; else they come in through a reshape
     void (*adapt)(ops::Blobs&) = nullptr;                 // a model, before it is opened
     void (*spoil)(TarnNet*) = nullptr;                    // fills the device's memory with NaN before a run
+    bool (*is_too_small_for)(ops::Blobs&) = nullptr;      // the device: no kernel of a layer fits it
 };
 const std::vector<BackEnd>& back_ends();

@@ -48,11 +48,13 @@ void spoil(std::vector<std::byte>& bytes, int items, TarnLayout layout) {
         if (i % item < written) bytes[i] ^= std::byte{0x55};
 }
 
-// Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0.
-int run(const BackEnd& back_end, const Net& net) {
+// Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0,
+// which is wanted if the device is too small.
+int run(const BackEnd& back_end, const Net& net, int& wanted) {
     Blobs model = net.b.finish(back_end.id);
     if (back_end.adapt) back_end.adapt(model);
     OpenNet opened(model);
+    if (back_end.is_too_small_for && back_end.is_too_small_for(model) && !wanted) wanted = tarn_no_backend;
     if (opened.status) return opened.status;
     TarnNet* const n = opened.net;
     std::deque<Constant> inputs;
@@ -140,7 +142,8 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         for (const Case::Refusal& refusal : c.refusals)
             if (refusal.backend == back_end.id && (refusal.type == row.type || row.extends(c)))
                 wanted = refusal.status;
-        EXPECT_EQ(guarded([&] { return run(back_end, net); }), wanted);
+        const int status = guarded([&] { return run(back_end, net, wanted); });
+        EXPECT_EQ(status, wanted);
     }
 }
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),

@@ -25,6 +25,14 @@ inline std::string mode_name(const testing::TestParamInfo<uint32_t>& vendor) {
     return vendor.param == with_buffers ? "buffers" : "images";
 }
 
+// What Vulkan promises and no more, as on an Arm GPU.
+constexpr VulkanStandIn::Settings humble_phone = {.vendor = with_buffers,
+                                                  .max_invocations = 128,
+                                                  .max_group_size = {128, 128, 64},
+                                                  .max_storage_buffers = 4,
+                                                  .lacks_timestamps = true,
+                                                  .has_stale_cache = true};
+
 class TestGpu {
 public:
     explicit TestGpu(const VulkanStandIn::Settings& settings = {})
@@ -45,9 +53,9 @@ private:
 // For many small nets in a row: opening the device takes longer than they do.
 class OpenTestGpu : TestGpu {
 public:
-    explicit OpenTestGpu(uint32_t vendor, bool is_dry = false) : TestGpu({.vendor = vendor, .is_dry = is_dry}) {
-        tarn_vk_net_attach(&holder);
-    }
+    explicit OpenTestGpu(const VulkanStandIn::Settings& settings) : TestGpu(settings) { tarn_vk_net_attach(&holder); }
+    explicit OpenTestGpu(uint32_t vendor, bool is_dry = false)
+        : OpenTestGpu(VulkanStandIn::Settings{.vendor = vendor, .is_dry = is_dry}) {}
     ~OpenTestGpu() { tarn_vk_net_detach(&holder); }
 
 private:

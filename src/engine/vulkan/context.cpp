@@ -104,9 +104,9 @@ TarnVkNetRecord& tarn_vk_net_record(uint32_t record) {
     return *context->records[record - 1];
 }
 
-VkShaderModule tarn_vk_shader(std::string_view name) {
+VkShaderModule tarn_vk_shader(std::string_view name, const TarnVkUnused& unused) {
     const std::lock_guard lock(vulkan_mutex);
-    return tarn_vk_shader_module_find(context->device.handle, context->modules, name);
+    return tarn_vk_shader_module_find(context->device.handle, context->modules, name, unused);
 }
 
 VkResult tarn_vk_queue_submit_wait(VkCommandBuffer commands, VkFence fence) {

@@ -46,7 +46,7 @@ uint32_t tarn_vk_net_index(const TarnNet* net);           // from 1 on, or vk_no
 // All that follows needs an attached net.
 TarnVkContext& tarn_vk_context();
 TarnVkNetRecord& tarn_vk_net_record(uint32_t record);
-VkShaderModule tarn_vk_shader(std::string_view name);     // null: there is none
+VkShaderModule tarn_vk_shader(std::string_view name, const TarnVkUnused& unused);           // null: there is none
 // Runs the commands on the compute queue, and returns when they are done. Other threads may submit meanwhile.
 VkResult tarn_vk_queue_submit_wait(VkCommandBuffer commands, VkFence fence);
 

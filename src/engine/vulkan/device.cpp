@@ -89,6 +89,7 @@ std::vector<VkQueueFamilyProperties> families_of(VkPhysicalDevice physical) {
 }
 
 void note_properties(TarnVkDevice& device) {
+    constexpr uint32_t texel_of_floats = vk_lanes * sizeof(float);
     const VkPhysicalDeviceProperties properties = properties_of(device.physical);
     const VkPhysicalDeviceLimits& limits = properties.limits;
     const auto size = [](const uint32_t (&extents)[3]) { return TarnVkSize{extents[0], extents[1], extents[2]}; };
@@ -97,13 +98,17 @@ void note_properties(TarnVkDevice& device) {
     device.vendor_id = properties.vendorID;
     device.device_id = properties.deviceID;
     std::ranges::copy(properties.pipelineCacheUUID, device.pipeline_cache_uuid);
-    device.groups.max_invocations = limits.maxComputeWorkGroupInvocations;
+    // Some shaders share a texel of floats for each invocation.
+    device.groups.max_invocations =
+        std::min(limits.maxComputeWorkGroupInvocations, limits.maxComputeSharedMemorySize / texel_of_floats);
     device.groups.max_size = size(limits.maxComputeWorkGroupSize);
     device.groups.max_count = size(limits.maxComputeWorkGroupCount);
     device.max_image_dim[0] = limits.maxImageDimension1D;
     device.max_image_dim[1] = limits.maxImageDimension2D;
     device.max_image_dim[2] = limits.maxImageDimension3D;
     device.max_buffer_size = limits.maxStorageBufferRange;
+    device.max_storage_buffers =
+        std::min(limits.maxPerStageDescriptorStorageBuffers, limits.maxDescriptorSetStorageBuffers);
     device.timestamp_period = limits.timestampPeriod;
 }
 }

@@ -21,6 +21,7 @@ struct TarnVkDevice {
     TarnVkGroupLimits groups;
     uint32_t max_image_dim[3];                // texels along an edge of a 1-D, 2-D and 3-D image
     uint32_t max_buffer_size;                 // bytes that a shader can reach
+    uint32_t max_storage_buffers;             // of a shader: 4 is all that Vulkan promises
     bool has_timestamps;                      // in the family that computes
     float timestamp_period;                   // ns for a tick
     uint32_t float16_int8, storage_8bit, integer_dot_product;      // versions of these extensions; 0: not there

@@ -1,5 +1,7 @@
 #include "engine/vulkan/dispatch.h"
 
+#include <algorithm>
+
 #include "engine/vulkan/context.h"
 #include "engine/vulkan/transfer.h"
 
@@ -8,9 +10,14 @@ using Kind = TarnVkBindingKind;
 constexpr VkImageLayout sampled = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL, stored = VK_IMAGE_LAYOUT_GENERAL;
 
 VkDescriptorType descriptor_type(const TarnVkMemory* memory) {
-    if (memory && memory->kind == Kind::image_written) return VK_DESCRIPTOR_TYPE_STORAGE_IMAGE;
-    const bool image = memory ? memory->is_image() : tarn_vk_uses_images();
-    return image ? VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER : VK_DESCRIPTOR_TYPE_STORAGE_BUFFER;
+    if (!memory) return tarn_vk_uses_images() ? VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER : vk_no_descriptor;
+    if (memory->kind == Kind::image_written) return VK_DESCRIPTOR_TYPE_STORAGE_IMAGE;
+    return memory->is_image() ? VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER : VK_DESCRIPTOR_TYPE_STORAGE_BUFFER;
+}
+
+// The limits for images are never reached: a shader has at most 8 that it reads, and 2 that it writes.
+bool has_room_for(const TarnVkDevice& device, const std::vector<VkDescriptorType>& types) {
+    return std::ranges::count(types, VK_DESCRIPTOR_TYPE_STORAGE_BUFFER) <= int64_t{device.max_storage_buffers};
 }
 
 void write_descriptor(TarnVkDescriptor to, const TarnVkMemory& memory) {
@@ -38,8 +45,13 @@ TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSi
     const TarnVkContext& context = tarn_vk_context();
     if (!context.device.groups.allow(plan.local)) return nullptr;
     std::vector<VkDescriptorType> types;
-    for (const TarnVkMemory* memory : plan.bindings) types.push_back(descriptor_type(memory));
-    const VkShaderModule module = tarn_vk_shader(tarn_vk_shader_name(plan.shader, type));
+    TarnVkUnused unused;
+    for (const TarnVkMemory* memory : plan.bindings) {
+        types.push_back(descriptor_type(memory));
+        if (types.back() == vk_no_descriptor) unused.push_back(uint32_t(types.size()) - 1);
+    }
+    if (!has_room_for(context.device, types)) return nullptr;
+    const VkShaderModule module = tarn_vk_shader(tarn_vk_shader_name(plan.shader, type), unused);
     TarnVkPipeline* const pipeline =
         tarn_vk_pipeline_object_create(context.device.handle, module, plan, types, context.pipeline_cache);
     if (!pipeline) return nullptr;

@@ -8,8 +8,8 @@ constexpr uint32_t word = sizeof(uint32_t);
 
 VkResult create_set_layout(VkDevice device, TarnVkPipeline* pipeline, std::span<const VkDescriptorType> types) {
     std::vector<VkDescriptorSetLayoutBinding> bindings;
-    for (const VkDescriptorType type : types)
-        bindings.push_back({uint32_t(bindings.size()), type, 1, VK_SHADER_STAGE_COMPUTE_BIT, nullptr});
+    for (uint32_t i = 0; i < types.size(); ++i)
+        if (types[i] != vk_no_descriptor) bindings.push_back({i, types[i], 1, VK_SHADER_STAGE_COMPUTE_BIT, nullptr});
     auto info = vk_record<VkDescriptorSetLayoutCreateInfo>(VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO);
     info.bindingCount = uint32_t(bindings.size());
     info.pBindings = bindings.data();
@@ -19,7 +19,8 @@ VkResult create_set_layout(VkDevice device, TarnVkPipeline* pipeline, std::span<
 // From a pool that holds just this one.
 VkResult create_set(VkDevice device, TarnVkPipeline* pipeline, std::span<const VkDescriptorType> types) {
     std::map<VkDescriptorType, uint32_t> counts;
-    for (const VkDescriptorType type : types) ++counts[type];
+    for (const VkDescriptorType type : types)
+        if (type != vk_no_descriptor) ++counts[type];
     std::vector<VkDescriptorPoolSize> sizes;
     for (const auto& [type, count] : counts) sizes.push_back({type, count});
     auto pool = vk_record<VkDescriptorPoolCreateInfo>(VK_STRUCTURE_TYPE_DESCRIPTOR_POOL_CREATE_INFO);

@@ -33,6 +33,8 @@ struct TarnVkPipeline {
     uint32_t record;                              // of its net
 };
 
+constexpr VkDescriptorType vk_no_descriptor = VK_DESCRIPTOR_TYPE_MAX_ENUM;             // the binding is left out
+
 // Null when a step fails, and for a null module or no descriptors.
 TarnVkPipeline* tarn_vk_pipeline_object_create(VkDevice device, VkShaderModule module, const TarnVkPipelinePlan& plan,
                                                std::span<const VkDescriptorType> types, VkPipelineCache cache);

@@ -2,25 +2,43 @@
 
 #include <algorithm>
 
-TarnVkShaderModules tarn_vk_shader_modules_create(const TarnVkShaderTable& table) {
-    return {table.shaders, std::vector<VkShaderModule>(table.shaders.size())};
+namespace {
+// Each instruction begins with its length in words and its code. This one says which binding a variable shows.
+std::vector<uint32_t> code_without(const TarnVkUnused& unused, const TarnVkShader& shader) {
+    constexpr size_t header = 5;
+    constexpr uint32_t decorate = 71, binding = 33;
+    std::vector<uint32_t> code = shader.code;
+    for (size_t i = header; i < code.size(); i += code[i] >> 16)
+        if ((code[i] & 0xffff) == decorate && code[i + 2] == binding && std::ranges::count(unused, code[i + 3]))
+            code[i + 3] = 0;
+    return code;
+}
 }
 
-VkShaderModule tarn_vk_shader_module_find(VkDevice device, TarnVkShaderModules& modules, std::string_view name) {
+TarnVkShaderModules tarn_vk_shader_modules_create(const TarnVkShaderTable& table) {
+    TarnVkShaderModules made = {table.shaders, {}};
+    made.modules.resize(table.shaders.size());
+    return made;
+}
+
+VkShaderModule tarn_vk_shader_module_find(VkDevice device, TarnVkShaderModules& modules, std::string_view name,
+                                          const TarnVkUnused& unused) {
     const auto shader = std::ranges::find(modules.shaders, name, &TarnVkShader::name);
     if (shader == modules.shaders.end()) return VK_NULL_HANDLE;
-    VkShaderModule& module = modules.modules[size_t(shader - modules.shaders.begin())];
+    VkShaderModule& module = modules.modules[size_t(shader - modules.shaders.begin())][unused];
     if (!module) {
+        const std::vector<uint32_t> code = code_without(unused, *shader);
         auto info = vk_record<VkShaderModuleCreateInfo>(VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO);
-        info.codeSize = shader->code.size() * sizeof(uint32_t);
-        info.pCode = shader->code.begin();
+        info.codeSize = code.size() * sizeof(uint32_t);
+        info.pCode = code.data();
         vk_create(&module, vk.vkCreateShaderModule, device, &info, nullptr);
     }
     return module;
 }
 
 void tarn_vk_shader_module_destroy(VkDevice device, TarnVkShaderModules& modules) {
-    for (const VkShaderModule module : modules.modules)
-        if (module) vk.vkDestroyShaderModule(device, module, nullptr);
+    for (const auto& of_shader : modules.modules)
+        for (const auto& [unused, module] : of_shader)
+            if (module) vk.vkDestroyShaderModule(device, module, nullptr);
     modules = {};
 }

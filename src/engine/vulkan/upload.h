@@ -41,6 +41,6 @@ TarnVkMemory* tarn_vk_upload_blocked_3d(const TarnVkConstant& constant, uint32_t
 // Transformed 3 × 3 weights, as 64 C4 × N4 texels. In buffer mode they stay in memory that the host can map.
 TarnVkMemory* tarn_vk_tensor_create_from_host(const TarnVkConstant& constant, uint32_t record);
 
-// One texel of zeros, for a binding that a shader declares and doesn't use: drivers crash on an empty one. It belongs
-// to the context.
+// One texel of zeros, for an image that a shader declares and doesn't use: drivers crash on an empty one. It belongs to
+// the context.
 TarnVkMemory* tarn_vk_stand_in(TarnDataType type, uint32_t record);

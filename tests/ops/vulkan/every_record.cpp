@@ -70,7 +70,7 @@ TEST_P(VulkanEveryRecord, HasNoShaderThatNoTestRuns) {
     for (size_t i = 0; i < table.shaders.size(); ++i) {
         const std::string_view name = table.shaders[i].name;
         const bool of_images = name.rfind("_image") + 1 > name.rfind("_buffer") + 1;      // by the later of the two
-        if (of_images != tarn_vk_uses_images() || table.modules[i]) continue;
+        if (of_images != tarn_vk_uses_images() || !table.modules[i].empty()) continue;
         EXPECT_TRUE(std::ranges::any_of(elsewhere, [&](auto start) { return name.starts_with(start); })) << name;
     }
 }

@@ -60,7 +60,7 @@ std::vector<TarnVkMemory*> marked(const std::vector<VulkanBinding>& bindings) {
     for (const VulkanBinding& binding : bindings) {
         for (const VulkanBinding& other : bindings)       // only a damaged plan gives an input its output's memory
             require(other.memory != binding.memory || other.usage == binding.usage, tarn_mismatch);
-        tarn_vk_memory_set_usage(binding.memory, TarnVkUsage(binding.usage));
+        if (binding.memory) tarn_vk_memory_set_usage(binding.memory, TarnVkUsage(binding.usage));
         memories.push_back(binding.memory);
     }
     return memories;
@@ -157,8 +157,10 @@ VulkanTensor VulkanLayer::weights(uint32_t i, Shape shape, int groups) const {
 
 VulkanTensor VulkanLayer::nothing(DataType wanted) const {
     VulkanTensor made = {.type = wanted == DataType::none ? type : wanted};
-    made.memory = tarn_vk_stand_in(made.type, record);
-    require(made.memory, tarn_no_room);
+    if (tarn_vk_uses_images()) {
+        made.memory = tarn_vk_stand_in(made.type, record);
+        require(made.memory, tarn_no_room);
+    }
     return made;
 }
 

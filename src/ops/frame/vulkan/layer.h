@@ -37,7 +37,7 @@ public:
     VulkanTensor tensor(uint32_t i, Shape shape, DataType type = DataType::none) const;      // stored densely
     // Packed tap-major; the shape's C counts the inputs of one group. A shader takes them as a 3-D image only.
     VulkanTensor weights(uint32_t i, Shape shape, int groups) const;
-    // For a binding that isn't used.
+    // For a binding that isn't used: without memory, or an image of zeros.
     VulkanTensor nothing(DataType type = DataType::none) const;
     // The last constant, where the activation wants one for each channel; else nothing.
     VulkanTensor slopes(uint32_t activation, uint32_t channels) const;
