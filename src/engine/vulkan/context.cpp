@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "engine/engine.h"
+#include "engine/vulkan/pipeline_cache.h"
 
 namespace {
 std::mutex vulkan_mutex;                                  // for these, the records, the modules and the queue
@@ -26,8 +27,9 @@ int open_context(int32_t device_type) {
     if (tarn_vk_device_create(context->instance, device_type, &context->device)) return tarn_bad_argument;
     context->uses_images = context->device.vendor_id != vk_vendor_arm;
     context->modules = tarn_vk_shader_modules_create(*tarn_vk_shader_table());
-    return tarn_vk_sampler_create(context->device.handle, &context->sampler, VK_FILTER_NEAREST,
-                                  VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER);
+    const VkDevice device = context->device.handle;
+    if (const VkResult result = tarn_vk_pipeline_cache_create(device, &context->pipeline_cache, {})) return result;
+    return tarn_vk_sampler_create(device, &context->sampler, VK_FILTER_NEAREST, VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER);
 }
 
 // Also one that was opened halfway.
@@ -35,6 +37,8 @@ void close_context() {
     if (context) {
         const VkDevice device = context->device.handle;
         tarn_vk_sampler_destroy(device, context->sampler);
+        for (auto& [key, program] : context->programs) tarn_vk_program_destroy(&program, device);
+        tarn_vk_pipeline_cache_destroy(device, context->pipeline_cache);
         for (const auto& record : context->records) {
             for (const auto& [type, memory] : record->stand_ins)
                 if (memory) memory->table->release(memory, device);

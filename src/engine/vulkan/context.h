@@ -11,10 +11,12 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <mutex>
 
 #include "engine/net_block.h"
 #include "engine/vulkan/commands.h"
 #include "engine/vulkan/memory_object.h"
+#include "engine/vulkan/pipeline_object.h"
 #include "engine/vulkan/shader_modules.h"
 
 // What the context keeps for a net. That of a released net serves the next one.
@@ -24,13 +26,17 @@ struct TarnVkNetRecord {
     std::map<TarnDataType, TarnVkMemory*> stand_ins;      // see tarn_vk_stand_in
 };
 
-// Only `records` and `modules` change while nets are attached: the functions below reach them under the mutex.
+// Only `records`, `modules` and `programs` change while nets are attached. The functions below reach the first two under
+// the context's mutex; programs have one of their own, so that compiling holds up no run.
 struct TarnVkContext {
     VkInstance instance = nullptr;
     TarnVkDevice device = {};
     std::vector<std::unique_ptr<TarnVkNetRecord>> records;
     TarnVkShaderModules modules;
     VkPipelineCache pipeline_cache = VK_NULL_HANDLE;
+    // By a shader's full name, and all numbers that are compiled into it. Later nets find them here.
+    std::map<std::pair<std::string, std::vector<uint32_t>>, TarnVkProgram> programs;
+    std::mutex programs_mutex;
     VkSampler sampler = VK_NULL_HANDLE;                   // nearest texel; 0 outside the image
     bool uses_images = true;
 };

@@ -20,6 +20,13 @@ bool has_room_for(const TarnVkDevice& device, const std::vector<VkDescriptorType
     return std::ranges::count(types, VK_DESCRIPTOR_TYPE_STORAGE_BUFFER) <= int64_t{device.max_storage_buffers};
 }
 
+std::vector<uint32_t> compiled_numbers(const TarnVkPipelinePlan& plan, const std::vector<VkDescriptorType>& types) {
+    std::vector<uint32_t> all = {plan.local.x, plan.local.y, plan.local.z, plan.push_words, uint32_t(types.size())};
+    all.insert(all.end(), types.begin(), types.end());
+    all.insert(all.end(), plan.constants.begin(), plan.constants.end());
+    return all;
+}
+
 void write_descriptor(TarnVkDescriptor to, const TarnVkMemory& memory) {
     const TarnVkContext& context = tarn_vk_context();
     const VkDevice device = context.device.handle;
@@ -42,7 +49,7 @@ std::string tarn_vk_shader_name(std::string_view kernel, TarnDataType type) {
 
 TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSize global, TarnDataType type,
                                         uint32_t record) {
-    const TarnVkContext& context = tarn_vk_context();
+    TarnVkContext& context = tarn_vk_context();
     if (!context.device.groups.allow(plan.local)) return nullptr;
     std::vector<VkDescriptorType> types;
     TarnVkUnused unused;
@@ -51,9 +58,15 @@ TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSi
         if (types.back() == vk_no_descriptor) unused.push_back(uint32_t(types.size()) - 1);
     }
     if (!has_room_for(context.device, types)) return nullptr;
-    const VkShaderModule module = tarn_vk_shader(tarn_vk_shader_name(plan.shader, type), unused);
-    TarnVkPipeline* const pipeline =
-        tarn_vk_pipeline_object_create(context.device.handle, module, plan, types, context.pipeline_cache);
+    const std::string name = tarn_vk_shader_name(plan.shader, type);
+    const VkShaderModule module = tarn_vk_shader(name, unused);
+    TarnVkPipeline* pipeline = nullptr;
+    {
+        const std::lock_guard lock(context.programs_mutex);
+        TarnVkProgram& program = context.programs[{name, compiled_numbers(plan, types)}];
+        pipeline = tarn_vk_pipeline_object_create(context.device.handle, module, plan, types, context.pipeline_cache,
+                                                  &program);
+    }
     if (!pipeline) return nullptr;
     pipeline->global = global;
     pipeline->record = record;

@@ -80,24 +80,36 @@ VkResult tarn_vk_compute_pipeline_create(VkDevice device, TarnVkPipeline* pipeli
 }
 
 TarnVkPipeline* tarn_vk_pipeline_object_create(VkDevice device, VkShaderModule module, const TarnVkPipelinePlan& plan,
-                                               std::span<const VkDescriptorType> types, VkPipelineCache cache) {
+                                               std::span<const VkDescriptorType> types, VkPipelineCache cache,
+                                               TarnVkProgram* program) {
     if (!module || types.empty()) return nullptr;
     const auto destroy = [&](TarnVkPipeline* pipeline) { tarn_vk_pipeline_object_destroy(pipeline, device); };
     std::unique_ptr<TarnVkPipeline, decltype(destroy)> made(new TarnVkPipeline{}, destroy);
     made->cache = cache;
     made->plan = plan;
-    const bool failed = create_set_layout(device, made.get(), types) ||
-                        tarn_vk_pipeline_layout_create(device, made.get()) || create_set(device, made.get(), types) ||
-                        tarn_vk_compute_pipeline_create(device, made.get(), module);
-    return failed ? nullptr : made.release();
+    TarnVkProgram& own = *made;
+    if (!program->pipeline) {
+        if (create_set_layout(device, made.get(), types) || tarn_vk_pipeline_layout_create(device, made.get()) ||
+            tarn_vk_compute_pipeline_create(device, made.get(), module)) {
+            tarn_vk_program_destroy(&own, device);
+            return nullptr;
+        }
+        *program = own;
+    }
+    own = *program;
+    return create_set(device, made.get(), types) ? nullptr : made.release();
+}
+
+void tarn_vk_program_destroy(TarnVkProgram* program, VkDevice device) {
+    if (program->pipeline) vk.vkDestroyPipeline(device, program->pipeline, nullptr);
+    if (program->layout) vk.vkDestroyPipelineLayout(device, program->layout, nullptr);
+    if (program->set_layout) vk.vkDestroyDescriptorSetLayout(device, program->set_layout, nullptr);
+    *program = {};
 }
 
 void tarn_vk_pipeline_object_destroy(TarnVkPipeline* pipeline, VkDevice device) {
-    if (pipeline->pipeline) vk.vkDestroyPipeline(device, pipeline->pipeline, nullptr);
     if (pipeline->set) vk.vkFreeDescriptorSets(device, pipeline->pool, 1, &pipeline->set);
     if (pipeline->pool) vk.vkDestroyDescriptorPool(device, pipeline->pool, nullptr);
-    if (pipeline->layout) vk.vkDestroyPipelineLayout(device, pipeline->layout, nullptr);
-    if (pipeline->set_layout) vk.vkDestroyDescriptorSetLayout(device, pipeline->set_layout, nullptr);
     delete pipeline;
 }
 

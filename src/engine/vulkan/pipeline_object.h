@@ -19,12 +19,17 @@ struct TarnVkPipelinePlan {
     bool operator==(const TarnVkPipelinePlan&) const = default;
 };
 
-struct TarnVkPipeline {
+// What is compiled. Pipelines whose plans differ in their bindings alone share one, which somebody else owns.
+struct TarnVkProgram {
     VkDescriptorSetLayout set_layout;
-    VkDescriptorSet set;
-    VkDescriptorPool pool;
     VkPipelineLayout layout;
     VkPipeline pipeline;
+};
+void tarn_vk_program_destroy(TarnVkProgram* program, VkDevice device);
+
+struct TarnVkPipeline : TarnVkProgram {
+    VkDescriptorSet set;
+    VkDescriptorPool pool;
     VkPipelineCache cache;
     TarnVkPipelinePlan plan;
     TarnVkSize global;                            // invocations of the next dispatch
@@ -35,9 +40,10 @@ struct TarnVkPipeline {
 
 constexpr VkDescriptorType vk_no_descriptor = VK_DESCRIPTOR_TYPE_MAX_ENUM;             // the binding is left out
 
-// Null when a step fails, and for a null module or no descriptors.
+// Compiles the program unless it is there already. Null when a step fails, and for a null module or no descriptors.
 TarnVkPipeline* tarn_vk_pipeline_object_create(VkDevice device, VkShaderModule module, const TarnVkPipelinePlan& plan,
-                                               std::span<const VkDescriptorType> types, VkPipelineCache cache);
+                                               std::span<const VkDescriptorType> types, VkPipelineCache cache,
+                                               TarnVkProgram* program);
 void tarn_vk_pipeline_object_destroy(TarnVkPipeline* pipeline, VkDevice device);
 // Two of its steps.
 VkResult tarn_vk_pipeline_layout_create(VkDevice device, TarnVkPipeline* pipeline);

@@ -261,7 +261,7 @@ TEST(VulkanTuner, TriesEveryLocalSizeOnceAndRemembers) {
     EXPECT_EQ(best.chosen, 1);
     EXPECT_EQ(best.global, (TarnVkSize{13, 2, 4}));
     EXPECT_EQ(tarn_vk_tune_local_size(names, twice.plan, twice.words, {100, 2, 4}, f32).global, best.global);
-    EXPECT_EQ(std::exchange(tried, {}), std::vector(3, best.local));
+    EXPECT_TRUE(tried.empty());                           // timed again, not compiled again
     EXPECT_EQ(tarn_vk_tune_local_size(missing, twice.plan, twice.words, {1, 1, 1}, f32).chosen, -1);
     const std::string told = testing::internal::GetCapturedStdout();
     EXPECT_TRUE(told.starts_with("need_tune 1, group_count_xyz 100, 2, 4\ntwice_w2w4 ")) << told;
@@ -273,8 +273,7 @@ TEST(VulkanPipelineCache, ServesPipelinesAndComesBackAsBytes) {
     const TestGpu gpu;
     const Attached net;
     const VkDevice device = tarn_vk_context().device.handle;
-    VkPipelineCache &cache = tarn_vk_context().pipeline_cache, copy;
-    ASSERT_EQ(tarn_vk_pipeline_cache_create(device, &cache, {}), VK_SUCCESS);
+    VkPipelineCache cache = tarn_vk_context().pipeline_cache, copy;
     const Twice twice;
     TarnVkPipeline* const pipeline = tarn_vk_pipeline_create(twice.plan, {3, 2, 4}, f32, 1);
     EXPECT_TRUE(pipeline && pipeline->cache == cache);
@@ -286,5 +285,5 @@ TEST(VulkanPipelineCache, ServesPipelinesAndComesBackAsBytes) {
                           tarn_vk_context().device.pipeline_cache_uuid, VK_UUID_SIZE), 0);
     ASSERT_EQ(tarn_vk_pipeline_cache_create(device, &copy, data), VK_SUCCESS);
     EXPECT_EQ(tarn_vk_pipeline_cache_merge(device, {&copy, 1}, cache), VK_SUCCESS);
-    for (const VkPipelineCache each : {cache, copy}) tarn_vk_pipeline_cache_destroy(device, each);
+    tarn_vk_pipeline_cache_destroy(device, copy);
 }

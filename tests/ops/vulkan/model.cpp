@@ -218,6 +218,52 @@ TEST(VulkanModel, EveryCallMayFail) {
         }
 }
 
+// A status tells of it, or it has changed nothing.
+TEST(VulkanModel, NoFailureEndsInAWrongResult) {
+    NEEDS_VULKAN();
+    constexpr Shape planned = {1, 3, 9, 11}, smaller = {1, 3, 7, 8}, shapes[] = {planned, smaller, planned};
+    std::vector<std::vector<float>> wanted;
+    for (const Shape& shape : shapes) {
+        OpenNet on_cpu(elastic_model(shape, Backend::cpu));
+        wanted.push_back(run_at(on_cpu, shape));
+    }
+    const Blobs model = elastic_model(planned, Backend::vulkan);
+    for (const Device& device : {Device{.vendor = with_images}, humble_phone}) {
+        const OpenTestGpu gpu(device);
+        int results = 0;
+        for (int good_calls = 0; !good_calls || vulkan_stand_in.has_failed(); ++good_calls) {
+            SCOPED_TRACE(good_calls);
+            vulkan_stand_in.fail_after(good_calls);
+            OpenNet opened(model);
+            for (size_t i = 0; i < wanted.size() && opened.net; ++i) {
+                std::vector<float> input = fractions(shapes[i].elements(), 2), result(wanted[i].size());
+                const int32_t dims[] = {shapes[i].n, shapes[i].c, shapes[i].h, shapes[i].w};
+                Tarn_Net_SetInputShape(opened.net, 0, dims);
+                Tarn_Net_SetInputData(opened.net, 0, input.data());
+                Tarn_Net_SetOutputData(opened.net, 0, result.data());
+                if (Tarn_Net_Forward(opened.net, nullptr)) continue;
+                expect_near(result, wanted[i]);
+                ++results;
+            }
+        }
+        EXPECT_GT(results, 0);
+        vulkan_stand_in.failing_call = 0;
+    }
+}
+
+TEST(VulkanModel, ASecondOpeningCompilesNothing) {
+    NEEDS_VULKAN();
+    static int compiled;
+    const OpenTestGpu gpu({.on_pipeline = [](const uint32_t*) { ++compiled; }});
+    const Blobs model = small_model();
+    EXPECT_EQ(OpenNet(model).run({small_input}), small_result);
+    EXPECT_GT(std::exchange(compiled, 0), 0);
+    OpenNet again(model), beside(model);
+    EXPECT_EQ(again.run({small_input}), small_result);
+    EXPECT_EQ(beside.run({small_input}), small_result);
+    EXPECT_EQ(compiled, 0);
+}
+
 TEST(VulkanModel, WhatTheDeviceLacksHasItsStatus) {
     NEEDS_VULKAN();
     const Blobs model = small_model();
