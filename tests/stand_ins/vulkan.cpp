@@ -261,6 +261,12 @@ VkResult create_set_layout(VkDevice device, const VkDescriptorSetLayoutCreateInf
     return WATCHED(vkCreateDescriptorSetLayout)(device, info, nullptr, made);
 }
 
+VkResult create_cache(VkDevice device, const VkPipelineCacheCreateInfo* info, const VkAllocationCallbacks*,
+                      VkPipelineCache* made) {
+    self.cache_size = info->initialDataSize;
+    return WATCHED(vkCreatePipelineCache)(device, info, nullptr, made);
+}
+
 VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count,
                           const VkComputePipelineCreateInfo* info, const VkAllocationCallbacks*, VkPipeline* made) {
     if (self.settings.on_pipeline)
@@ -320,6 +326,7 @@ PFN_vkVoidFunction find(std::string_view name) {
         ENTRY(vkInvalidateMappedMemoryRanges, invalidate)
         ENTRY(vkFreeMemory, free_memory)
         ENTRY(vkCreateDescriptorSetLayout, create_set_layout)
+        ENTRY(vkCreatePipelineCache, create_cache)
         ENTRY(vkCreateComputePipelines, create_pipelines)
         ENTRY(vkDestroyPipeline, destroy_pipeline)
         ENTRY(vkCmdBindPipeline, bind_pipeline)

@@ -19,7 +19,7 @@ struct VulkanStandIn {
         bool has_transfer_family = false;                 // apart from the one that computes, and listed before it
         bool lacks_timestamps = false;
         bool lacks_host_memory = false;                   // no kind of memory can be mapped
-        bool has_stale_cache = false;                     // cached memory isn't coherent, and coherent memory not cached
+        bool has_stale_cache = false;                     // cached memory isn't coherent, coherent memory isn't cached
         bool is_dry = false;                              // compiles and runs nothing, and isn't validated
         bool validates = true;                            // with the validation layer, but never under a sanitizer
         void (*on_pipeline)(const uint32_t* constants) = nullptr;
@@ -28,6 +28,7 @@ struct VulkanStandIn {
     std::atomic<int> calls;                               // of the functions that can fail
     std::atomic<int> failing_call;
     std::atomic<int> objects, creations, submissions;     // objects: those alive
+    std::atomic<size_t> cache_size;                       // bytes that the last pipeline cache began with
     std::atomic<int> errors;                              // that the validation layer has printed, or this has seen
 
     void fail_after(int good_calls) { failing_call = calls + good_calls + 1; }

@@ -11,6 +11,7 @@ namespace {
 std::mutex vulkan_mutex;                                  // for these, the records, the modules and the queue
 TarnVkContext* context;                                   // there while the map has an entry
 std::multimap<const TarnNet*, uint32_t> tarn_vk_net_map;  // an entry for each attach; a net uses its first
+std::vector<std::byte> compiled_before;                   // the driver's cache of the last context, for the next burst
 
 int32_t wanted_device_type(const TarnNet* net) {
     int32_t type = any_vk_device;
@@ -28,8 +29,10 @@ int open_context(int32_t device_type) {
     context->uses_images = context->device.vendor_id != vk_vendor_arm;
     context->modules = tarn_vk_shader_modules_create(*tarn_vk_shader_table());
     const VkDevice device = context->device.handle;
-    if (const VkResult result = tarn_vk_pipeline_cache_create(device, &context->pipeline_cache, {})) return result;
-    return tarn_vk_sampler_create(device, &context->sampler, VK_FILTER_NEAREST, VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER);
+    if (const VkResult result = tarn_vk_pipeline_cache_create(device, &context->pipeline_cache, compiled_before))
+        return result;
+    return tarn_vk_sampler_create(device, &context->sampler, VK_FILTER_NEAREST,
+                                  VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER);
 }
 
 // Also one that was opened halfway.
@@ -38,6 +41,7 @@ void close_context() {
         const VkDevice device = context->device.handle;
         tarn_vk_sampler_destroy(device, context->sampler);
         for (auto& [key, program] : context->programs) tarn_vk_program_destroy(&program, device);
+        if (context->pipeline_cache) tarn_vk_pipeline_cache_data(device, context->pipeline_cache, compiled_before);
         tarn_vk_pipeline_cache_destroy(device, context->pipeline_cache);
         for (const auto& record : context->records) {
             for (const auto& [type, memory] : record->stand_ins)

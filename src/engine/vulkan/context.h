@@ -26,8 +26,8 @@ struct TarnVkNetRecord {
     std::map<TarnDataType, TarnVkMemory*> stand_ins;      // see tarn_vk_stand_in
 };
 
-// Only `records`, `modules` and `programs` change while nets are attached. The functions below reach the first two under
-// the context's mutex; programs have one of their own, so that compiling holds up no run.
+// Only `records`, `modules` and `programs` change while nets are attached. The functions below reach the first two
+// under the context's mutex; programs have one of their own, so that compiling holds up no run.
 struct TarnVkContext {
     VkInstance instance = nullptr;
     TarnVkDevice device = {};

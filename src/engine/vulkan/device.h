@@ -12,8 +12,8 @@
 struct TarnVkDevice {
     VkDevice handle;
     VkPhysicalDevice physical;
-    // It takes copies too. They are waited for, so a second one would save nothing, and what it had written would have to
-    // change hands.
+    // It takes copies too. They are waited for, so a second one would save nothing, and what it had written would have
+    // to change hands.
     VkQueue compute_queue;
     uint32_t compute_family;
     uint32_t api_version, driver_version, vendor_id, device_id;

@@ -15,8 +15,8 @@
 // With the suffixes for the context's mode, and for the type.
 std::string tarn_vk_shader_name(std::string_view kernel, TarnDataType type);
 
-// A null binding, which can't be the first, isn't used: it gets no buffer, or an empty image. Null: no such shader, more
-// buffers or a larger local size than the device allows, or it failed.
+// A null binding, which can't be the first, isn't used: it gets no buffer, or an empty image. Null: no such shader,
+// more buffers or a larger local size than the device allows, or it failed.
 TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSize global, TarnDataType type,
                                         uint32_t record);
 void tarn_vk_pipeline_destroy(TarnVkPipeline* pipeline);                          // nothing for null

@@ -1,6 +1,6 @@
-// What a driver has compiled, kept for later pipelines or a later process. The context makes none by itself.
+// What a driver has compiled, kept for later pipelines. The context has one, and hands its data on to the next context.
 //
-//     tarn_vk_pipeline_cache_create(device, &tarn_vk_context().pipeline_cache, stored);
+//     tarn_vk_pipeline_cache_create(device, &cache, data);               // the driver ignores data that isn't its own
 #pragma once
 #include <cstddef>
 #include <span>

@@ -287,3 +287,10 @@ TEST(VulkanPipelineCache, ServesPipelinesAndComesBackAsBytes) {
     EXPECT_EQ(tarn_vk_pipeline_cache_merge(device, {&copy, 1}, cache), VK_SUCCESS);
     tarn_vk_pipeline_cache_destroy(device, copy);
 }
+
+TEST(VulkanPipelineCache, ServesTheNextContextToo) {
+    NEEDS_VULKAN();
+    const TestGpu gpu;
+    for (int turn = 0; turn < 2; ++turn) const Attached net;
+    EXPECT_GE(vulkan_stand_in.cache_size, sizeof(VkPipelineCacheHeaderVersionOne));
+}
