@@ -61,7 +61,7 @@ inline TarnVkSize by_eight_channels(const VulkanTensor& t) { return {32, 32, gro
 struct VulkanPass {
     std::string shader;                           // without the suffixes for mode and type
     VulkanWords constants = {};                   // from 3 on; when they change, the pipeline is compiled again
-    std::vector<VulkanBinding> bindings;
+    std::vector<VulkanBinding> bindings;          // more than 4 buffers: not every Arm GPU runs it
     VulkanWords words = {};                       // 32 at most: a device needn't take more
     TarnVkSize global;                            // invocations
     std::optional<TarnVkSize> local = TarnVkSize{32, 32, 32};     // a wish, which the device's limits cut down
