@@ -17,7 +17,7 @@
 namespace {
 constexpr cl_int failure = CL_OUT_OF_RESOURCES;
 
-std::atomic<int> held, calls, failing_call;
+std::atomic<int> held, calls, failing_call, after_failing;
 std::atomic<cl_mem> left_mapped;               // by an unmapping that was made to fail
 std::optional<test_opencl::Disguise::Texts> disguise;
 size_t group_limit = SIZE_MAX;
@@ -29,7 +29,10 @@ void* real_symbol(const char* name) {
 }
 #define REAL(name) reinterpret_cast<decltype(&name)>(real_symbol(#name))
 
-bool fails() { return ++calls == failing_call; }
+bool fails() {
+    const int call = ++calls;
+    return call >= failing_call && call < after_failing;
+}
 
 template <class Function, class... Arguments> cl_int pass(Function function, Arguments... arguments) {
     return fails() || !function ? failure : function(arguments...);
@@ -72,8 +75,8 @@ template <class Property> std::vector<int64_t> listed(const Property* properties
 
 namespace test_opencl {
 int objects() { return held; }
-int fail_call(int n) {
-    failing_call = n;
+int fail_call(int n, int in_a_row) {
+    failing_call = n, after_failing = n ? n + in_a_row : 0;
     return calls.exchange(0);
 }
 Disguise::Disguise(const Texts& texts) { disguise = texts; }

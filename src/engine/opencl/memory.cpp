@@ -45,21 +45,26 @@ bool GpuMemory::clear() {
     return unmap();
 }
 
-cl_map_flags GpuMemObject::map_flags() const {
-    if (flags & CL_MEM_HOST_NO_ACCESS) return 0;
-    if (flags & CL_MEM_HOST_WRITE_ONLY) return CL_MAP_WRITE;
-    return flags & CL_MEM_HOST_READ_ONLY ? CL_MAP_READ : CL_MAP_READ | CL_MAP_WRITE;
+void* GpuMemObject::map() {
+    // A kernel may have run on memory that was still mapped, and the end of that mapping may undo what it wrote.
+    if (is_stuck) return unmap(), nullptr;
+    if (mapped || !object || flags & CL_MEM_HOST_NO_ACCESS) return mapped;
+    const bool writes = !(flags & CL_MEM_HOST_READ_ONLY), reads = !(flags & CL_MEM_HOST_WRITE_ONLY);
+    return mapped = map_all((reads ? CL_MAP_READ : 0) | (writes ? CL_MAP_WRITE : 0));
 }
 
 bool GpuMemObject::unmap() {
-    if (mapped && tarn_clEnqueueUnmapMemObject(runtime.queue, object, mapped, 0, nullptr, nullptr)) return false;
-    mapped = nullptr;
-    return true;
+    const auto fails = [&] {
+        return tarn_clEnqueueUnmapMemObject(runtime.queue, object, mapped, 0, nullptr, nullptr) != CL_SUCCESS;
+    };
+    is_stuck = mapped && fails() && fails();
+    if (!is_stuck) mapped = nullptr;
+    return !is_stuck;
 }
 
 bool GpuMemObject::release() {
     unmap();                                   // a driver may keep what is still mapped
-    mapped = nullptr;
+    mapped = nullptr, is_stuck = false;
     return release_object(object);
 }
 
@@ -78,11 +83,9 @@ bool GpuBufferMemory::alias(const Parent& parent, const GpuShape& shape, cl_mem_
     return object != nullptr;
 }
 
-void* GpuBufferMemory::map() {
-    if (!mapped && object && map_flags())
-        mapped = tarn_clEnqueueMapBuffer(runtime.queue, object, CL_TRUE, map_flags(), 0, extents.bytes, 0, nullptr,
-                                         nullptr, nullptr);
-    return mapped;
+void* GpuBufferMemory::map_all(cl_map_flags access) {
+    return tarn_clEnqueueMapBuffer(runtime.queue, object, CL_TRUE, access, 0, extents.bytes, 0, nullptr, nullptr,
+                                   nullptr);
 }
 
 bool GpuBufferMemory::write(const void* from, const ClCopyShape& shape, const ClPitches& host) {
@@ -118,17 +121,16 @@ bool GpuImage::create() {
     return object != nullptr;
 }
 
-void* GpuImage::map() {
-    if (mapped || !object || !map_flags()) return mapped;
+void* GpuImage::map_all(cl_map_flags access) {
     const size_t origin[3] = {},
                  region[3] = {description.image_width, description.image_height, description.image_depth};
     size_t row_bytes = 0, slice_bytes = 0;
-    mapped = tarn_clEnqueueMapImage(runtime.queue, object, CL_TRUE, map_flags(), origin, region, &row_bytes,
-                                    &slice_bytes, 0, nullptr, nullptr, nullptr);
-    if (!mapped) return nullptr;
+    void* const start = tarn_clEnqueueMapImage(runtime.queue, object, CL_TRUE, access, origin, region, &row_bytes,
+                                               &slice_bytes, 0, nullptr, nullptr, nullptr);
+    if (!start) return nullptr;
     row = is_flat() ? extents.w : uint32_t(row_bytes / extents.element);
     plane = uint32_t((is_flat() ? row_bytes : slice_bytes) / extents.element);
-    return mapped;
+    return start;
 }
 
 void GpuImage::learn_pitches() {

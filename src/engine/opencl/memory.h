@@ -62,6 +62,7 @@ protected:
 // What buffers and images share: a cl_mem that can be mapped.
 class GpuMemObject : public GpuMemory {
 public:
+    void* map() final;
     bool unmap() override;
     bool release() override;
     void* mapped_pointer() const override { return mapped; }
@@ -69,10 +70,11 @@ public:
     ~GpuMemObject() override { GpuMemObject::release(); }
 
 protected:
-    cl_map_flags map_flags() const;            // 0: the host has no access
+    virtual void* map_all(cl_map_flags access) = 0;
 
     cl_mem object = nullptr;
     void* mapped = nullptr;
+    bool is_stuck = false;                     // the driver didn't end the mapping
     cl_mem_flags flags = CL_MEM_READ_WRITE;
 };
 
@@ -80,19 +82,20 @@ class GpuBufferMemory final : public GpuMemObject {
 public:
     bool allocate(const GpuShape& shape, cl_mem_flags access, cl_mem_flags host) override;
     bool alias(const Parent& parent, const GpuShape& shape, cl_mem_flags access, cl_mem_flags) override;
-    void* map() override;
     bool write(const void* from, const ClCopyShape& shape, const ClPitches& host) override;
     bool read(void* to, const ClCopyShape& shape, const ClPitches& host) override;
     void* buffer_handle() override { return object; }
     uint32_t byte_size() override { return extents.bytes; }
     uint32_t row_pitch() override { return extents.w; }
     uint32_t plane_pitch() override { return extents.w * extents.h; }
+
+private:
+    void* map_all(cl_map_flags access) override;
 };
 
 // Four elements that follow one another share a texel. The pitches are the driver's, and known from the first mapping.
 class GpuImage : public GpuMemObject {
 public:
-    void* map() override;
     bool release() override;
     bool write(const void* from, const ClCopyShape& shape, const ClPitches& host) override;
     bool read(void* to, const ClCopyShape& shape, const ClPitches& host) override;
@@ -113,6 +116,7 @@ protected:
     uint32_t row = 0, plane = 0;
 
 private:
+    void* map_all(cl_map_flags access) override;
     bool is_flat() const { return description.image_type == CL_MEM_OBJECT_IMAGE2D; }
     void learn_pitches();
     template <class Copy> bool copy_mapped(const ClCopyShape& shape, Copy&& copy);

@@ -55,31 +55,45 @@ Blobs small_model() {
 }
 const std::vector<float> small_input = {1, 2, 3, 4}, small_result = {8, 39};
 
-// Opens, runs and closes the model once for each call that it makes, with that call failing.
-void fail_each_call(const Blobs& model, std::vector<float> input, const std::vector<float>& wanted) {
+// Opens, runs and closes the model once for each call that it makes, with that call failing; then with the next one too,
+// for what is tried twice. Each run has an input of its own: an old result isn't right.
+void fail_each_call(const Blobs& model, std::vector<float> input) {
+    std::vector<std::vector<float>> inputs, wanted;
+    for (int i = 0; i < 3; ++i) {
+        std::ranges::rotate(input, input.begin() + 1);
+        inputs.push_back(input);
+        wanted.push_back(OpenNet(model).run({input}));
+    }
     const int at_rest = test_opencl::objects();
     std::vector<float> result;
-    const auto forward = [&](TarnNet* net) {
-        result.assign(wanted.size(), 0);
-        Tarn_Net_SetInputData(net, 0, input.data());
+    const auto forward = [&](TarnNet* net, size_t i) {
+        result.assign(wanted[i].size(), 0);
+        Tarn_Net_SetInputData(net, 0, inputs[i].data());
         Tarn_Net_SetOutputData(net, 0, result.data());
         return Tarn_Net_Forward(net, nullptr);
     };
-    bool has_failed = true;
-    for (int n = 1; has_failed; ++n) {
-        SCOPED_TRACE(n);
-        test_opencl::fail_call(n);
-        OpenNet opened(model);
-        if (opened.status) {
-            ASSERT_EQ(test_opencl::objects(), at_rest);
-            opened.open();
+    for (const int in_a_row : {1, 2}) {
+        bool has_failed = true;
+        for (int n = 1; has_failed; ++n) {
+            SCOPED_TRACE(testing::Message() << "call " << n << ", " << in_a_row << " in a row");
+            test_opencl::fail_call(n, in_a_row);
+            OpenNet opened(model);
+            for (int tries = 0; opened.status && tries < in_a_row; ++tries) {
+                ASSERT_EQ(test_opencl::objects(), at_rest);
+                opened.open();
+            }
             ASSERT_EQ(opened.status, 0);
+            int status = 0;
+            for (size_t i = 0; i < inputs.size(); ++i) {
+                status = forward(opened.net, i);
+                EXPECT_TRUE(status || result == wanted[i]) << "run " << i;
+            }
+            for (int tries = 0; status && tries < 3; ++tries) status = forward(opened.net, 0);
+            EXPECT_EQ(status, 0) << "a failure lasts";
+            opened.close();
+            ASSERT_EQ(test_opencl::objects(), at_rest);
+            has_failed = test_opencl::fail_call(0) >= n;
         }
-        EXPECT_TRUE(forward(opened.net) == 0 || forward(opened.net) == 0);     // a failure doesn't last
-        EXPECT_EQ(result, wanted);
-        opened.close();
-        ASSERT_EQ(test_opencl::objects(), at_rest);
-        has_failed = test_opencl::fail_call(0) >= n;
     }
 }
 
@@ -155,8 +169,22 @@ TEST(OpenClModel, APartEqualsTheWhole) {
 
 TEST(OpenClModel, EveryCallMayFail) {
     NEEDS_OPENCL();
-    fail_each_call(small_model(), small_input, small_result);
+    fail_each_call(small_model(), small_input);
     EXPECT_EQ(test_opencl::objects(), 0);
+}
+
+// The output's rows have a gap behind them: it is mapped, as the input is.
+TEST(OpenClModel, AFailedCallIsToldOrDoesNoHarm) {
+    NEEDS_OPENCL();
+    const ClReference keeps_the_programs;
+    const std::vector<float> weights = fractions(4 * 27, 1);
+    for (const DataType type : {DataType::f32, DataType::f16}) {
+        NetBuilder b(type);
+        const Tensor x = conv(b, b.input({1, 3, 9, 11}), {.kernel = 3, .pad = 1}, weights);
+        const Tensor y = conv(b, x, {.act = Act::relu}, Floats(weights).first(16));
+        b.output(softmax(b, pool(b, eltwise(b, {x, y}, Combine::sum), {.window = 3})));
+        fail_each_call(b.finish(Backend::opencl), fractions(3 * 9 * 11, 2));
+    }
 }
 
 TEST(OpenClModel, LayersWithMemoryOfTheirOwnLeaveNoneAfterAFailure) {
@@ -168,10 +196,7 @@ TEST(OpenClModel, LayersWithMemoryOfTheirOwnLeaveNoneAfterAFailure) {
     Tensor y = conv(b, x, {.kernel = 3, .pad = 1, .winograd_on_opencl = true}, Floats(weights).first(9));
     y = instance_norm(b, conv(b, y, {.kernel = 3, .pad = 1}, x));
     b.output(top_k(b, lstm(b, y, weights, Floats(weights).first(4), Floats(weights).last(4)), 2)[0]);
-    const Blobs model = b.finish(Backend::opencl);
-    const std::vector<float> input = fractions(9, 2);
-    const std::vector<float> wanted = OpenNet(model).run({input});
-    fail_each_call(model, input, wanted);
+    fail_each_call(b.finish(Backend::opencl), fractions(9, 2));
 }
 
 TEST(OpenClModel, DamagedModelsLeadNowhere) {
