@@ -9,8 +9,8 @@
 namespace ops {
 namespace {
 struct Source {
-    const char* text;                          // stands once for each launch record,
-    const char* shared = "";                   // behind this
+    const char* text;
+    const char* shared = "";                   // stands before it
 };
 
 constexpr const char* common =
@@ -396,7 +396,7 @@ std::vector<std::string> split(const std::string& text, char between) {
 }
 
 std::string define(const std::string& name, const std::string& value) {
-    return "#undef " + name + "\n#define " + name + ' ' + value + '\n';
+    return "#define " + name + ' ' + value + '\n';
 }
 
 // Of a piece such as "k3x5". Three numbers begin with D; four are pads.
@@ -414,23 +414,16 @@ std::string window_defines(const std::string& piece) {
     return text;
 }
 
-TarnClSource compose(const Row& row) {
-    TarnClSource source;
-    for (const std::string& piece : split(row.name, '_')) source.text += window_defines(piece);
+std::string compose(const Row& row, uint32_t variant) {
+    std::string text = define("ENTRY", "encrypted_kernel_name_" + std::to_string(variant));
+    for (size_t axis = 0; const int32_t elements : row.launch_records[variant])
+        text += define(std::string("ITEM_") + "WHDCN"[axis++], std::to_string(elements));
+    for (const std::string& piece : split(row.name, '_')) text += window_defines(piece);
     for (const std::string& each : split(row.defines, ' ')) {
         const std::vector<std::string> sides = split(each, '=');
-        source.text += define(sides[0], sides.size() > 1 ? sides[1] : "");
+        text += define(sides[0], sides.size() > 1 ? sides[1] : "");
     }
-    source.text = source.text + common + row.source.shared;
-    for (const TarnClLaunchRecord& record : row.launch_records) {
-        if (!record[0]) break;
-        source.text += define("ENTRY", "encrypted_kernel_name_" + std::to_string(source.launch_records.size()));
-        for (size_t axis = 0; axis < record.size(); ++axis)
-            source.text += define(std::string("ITEM_") + "WHDCN"[axis], std::to_string(record[axis]));
-        source.text += row.source.text;
-        source.launch_records.push_back(record);
-    }
-    return source;
+    return text + common + row.source.shared + row.source.text;
 }
 }
 
@@ -441,8 +434,11 @@ std::vector<std::string> cl_kernel_names() {
 }
 }
 
-bool tarn_cl_source(const char* name, TarnClSource* source) {
+bool tarn_cl_source(const char* name, uint32_t variant, TarnClSource* source) {
     const auto row = std::ranges::find(ops::rows, std::string_view(name), &ops::Row::name);
-    if (row != std::end(ops::rows)) *source = ops::compose(*row);
-    return row != std::end(ops::rows);
+    if (row == std::end(ops::rows) || variant >= row->launch_records.size()) return false;
+    const TarnClLaunchRecord& record = row->launch_records[variant];
+    if (!record[0]) return false;
+    *source = {ops::compose(*row, variant), record};
+    return true;
 }

@@ -32,12 +32,11 @@ void tarn_cl_kernel_dtor(TarnClKernel* kernel) {
 int tarn_cl_kernel_build(TarnClKernel* kernel, const char* name, uint32_t variant) {
     if (kernel->kernel) return 1;
     kernel->name = name + kernel->suffix;
-    const TarnClProgramEntry* const entry = tarn_cl_program_get(kernel->runtime, kernel->name, kernel->options);
+    const TarnClProgramEntry* const entry =
+        tarn_cl_program_get(kernel->runtime, kernel->name, variant, kernel->options);
     if (!entry) return 0;
-    if (variant >= entry->launch_records.size()) variant = 0;
-    kernel->launch_record = &entry->launch_records[variant];
-    const std::string entry_point = "encrypted_kernel_name_" + std::to_string(variant);
-    kernel->kernel = tarn_clCreateKernel(entry->program, entry_point.c_str(), nullptr);
+    kernel->launch_record = &entry->launch_record;
+    kernel->kernel = tarn_clCreateKernel(entry->program, entry->entry_point.c_str(), nullptr);
     return kernel->kernel != nullptr;
 }
 

@@ -1,7 +1,7 @@
 // Where the program of a kernel comes from: a binary that was registered for this very GPU, else our source.
 //
-// A program has one entry point, "encrypted_kernel_name_0", "..._1" and so on, for each of its launch records. All of
-// them compute the same from the same arguments.
+// A kernel has an entry point, "encrypted_kernel_name_0", "..._1" and so on, for each of its launch records. All compute
+// the same from the same arguments. A binary holds them all, a source the one that was asked for.
 //
 //     const TarnClBinaryRegistrar relu("relu_buffer_half_arm64_mali_valhall_r44p0", bytes, size, {{4, 1, 1, 1, 1}});
 #pragma once
@@ -38,9 +38,9 @@ struct TarnClBinaryRegistrar {
 
 struct TarnClSource {
     std::string text;                          // OpenCL C 1.2, for buffers, in either precision
-    std::vector<TarnClLaunchRecord> launch_records;
+    TarnClLaunchRecord launch_record;
 };
 
-// By the kernel's bare name; false: there is no such kernel. As with the registry of operators, the engine only
-// declares this, and the operators define it.
-extern "C" bool tarn_cl_source(const char* name, TarnClSource* source);
+// By the kernel's bare name; false: there is no such kernel, or none of that variant. As with the registry of
+// operators, the engine only declares this, and the operators define it.
+extern "C" bool tarn_cl_source(const char* name, uint32_t variant, TarnClSource* source);

@@ -32,17 +32,34 @@ bool set_up(TarnClRuntime* runtime) try {
     return false;
 }
 
+// Not every driver gives it.
+void keep_binary(TarnClRuntime* runtime, const TarnClProgramEntry& entry) try {
+    if (entry.key.empty() || runtime->compiled.contains(entry.key)) return;
+    size_t size = 0;
+    if (tarn_clGetProgramInfo(entry.program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) || !size) return;
+    std::vector<unsigned char> binary(size);
+    unsigned char* bytes = binary.data();
+    if (!tarn_clGetProgramInfo(entry.program, CL_PROGRAM_BINARIES, sizeof bytes, &bytes, nullptr))
+        runtime->compiled[entry.key] = std::move(binary);
+} catch (const std::bad_alloc&) {
+    // then it is compiled again
+}
+
 void take_down(TarnClRuntime* runtime) {
-    for (const auto& [name, entry] : runtime->programs) tarn_clReleaseProgram(entry.program);
+    for (const auto& [name, entry] : runtime->programs) {
+        keep_binary(runtime, entry);
+        tarn_clReleaseProgram(entry.program);
+    }
     if (runtime->queue) {
         tarn_clFinish(runtime->queue);
         tarn_clReleaseCommandQueue(runtime->queue);
     }
     if (runtime->context) tarn_clReleaseContext(runtime->context);
     tarn_cl_library_unload();
-    const ClGpuKind last = {runtime->gpu.vendor, runtime->gpu.image_mode};
-    *runtime = {};
-    runtime->gpu = last;
+    TarnClRuntime at_rest;
+    at_rest.gpu = {runtime->gpu.vendor, runtime->gpu.image_mode};
+    at_rest.compiled = std::move(runtime->compiled);
+    *runtime = std::move(at_rest);
 }
 
 // Takes the program over. Null: it doesn't build.
@@ -53,34 +70,42 @@ cl_program built(TarnClRuntime* runtime, cl_program program, const char* options
     return nullptr;
 }
 
-TarnClProgramEntry from_binary(TarnClRuntime* runtime, const std::string& name) {
+cl_program load(TarnClRuntime* runtime, const unsigned char* bytes, size_t size) {
+    return built(runtime, tarn_clCreateProgramWithBinary(runtime->context, 1, &runtime->device, &size, &bytes, nullptr,
+                                                         nullptr), nullptr);
+}
+
+std::string entry_point(uint32_t variant) { return "encrypted_kernel_name_" + std::to_string(variant); }
+
+TarnClProgramEntry from_binary(TarnClRuntime* runtime, const std::string& name, uint32_t variant) {
     const auto binary = tarn_cl_binary_find(name + runtime->variant);
     if (!binary || !binary->bytes || binary->launch_records.empty()) return {};
-    TarnClProgramEntry entry = {nullptr, binary->launch_records};
-    const unsigned char* bytes = binary->bytes;
-    const cl_program program =
-        tarn_clCreateProgramWithBinary(runtime->context, 1, &runtime->device, &binary->size, &bytes, nullptr, nullptr);
-    entry.program = built(runtime, program, nullptr);
-    return entry;
+    if (variant >= binary->launch_records.size()) variant = 0;
+    return {load(runtime, binary->bytes, binary->size), entry_point(variant), binary->launch_records[variant], ""};
 }
 
-TarnClProgramEntry from_source(TarnClRuntime* runtime, std::string_view name, const std::string& options) {
-    constexpr std::string_view half = "_half", buffer = "_buffer";
-    if (name.ends_with(half)) name.remove_suffix(half.size());
-    if (!name.ends_with(buffer)) return {};
-    name.remove_suffix(buffer.size());
-    TarnClSource source;
-    if (!tarn_cl_source(std::string(name).c_str(), &source)) return {};
-    const char* text = source.text.c_str();
+cl_program compile(TarnClRuntime* runtime, const char* text, const std::string& options, const std::string& key) {
+    if (const auto known = runtime->compiled.find(key); known != runtime->compiled.end()) {
+        if (const cl_program program = load(runtime, known->second.data(), known->second.size())) return program;
+        runtime->compiled.erase(known);
+    }
     const cl_program program = tarn_clCreateProgramWithSource(runtime->context, 1, &text, nullptr, nullptr);
-    return {built(runtime, program, options.c_str()), std::move(source.launch_records)};
+    return built(runtime, program, options.c_str());
 }
 
-const TarnClProgramEntry* tarn_cl_program_cache_add(TarnClRuntime* runtime, const std::string& name,
-                                                    const std::string& options) {
-    TarnClProgramEntry entry = from_binary(runtime, name);
-    if (!entry.program) entry = from_source(runtime, name, options);
-    return entry.program ? &(runtime->programs[name] = std::move(entry)) : nullptr;
+TarnClProgramEntry from_source(TarnClRuntime* runtime, const std::string& name, uint32_t variant,
+                               const std::string& options) {
+    constexpr std::string_view half = "_half", buffer = "_buffer";
+    std::string_view bare = name;
+    if (bare.ends_with(half)) bare.remove_suffix(half.size());
+    if (!bare.ends_with(buffer)) return {};
+    bare.remove_suffix(buffer.size());
+    TarnClSource source;
+    const auto find = [&] { return tarn_cl_source(std::string(bare).c_str(), variant, &source); };
+    if (!find() && (variant = 0, !find())) return {};
+    const std::string entry = entry_point(variant);
+    const std::string key = name + ' ' + entry + options + runtime->variant + runtime->driver_version;
+    return {compile(runtime, source.text.c_str(), options, key), entry, source.launch_record, key};
 }
 }
 
@@ -105,11 +130,14 @@ int tarn_cl_runtime_release(TarnClRuntime* runtime) {
     return 1;
 }
 
-const TarnClProgramEntry* tarn_cl_program_get(TarnClRuntime* runtime, const std::string& name,
+const TarnClProgramEntry* tarn_cl_program_get(TarnClRuntime* runtime, const std::string& name, uint32_t variant,
                                               const std::string& options) {
     const std::lock_guard lock(runtime_mutex);
-    const auto found = runtime->programs.find(name);
-    return found != runtime->programs.end() ? &found->second : tarn_cl_program_cache_add(runtime, name, options);
+    const std::pair place(name, variant);
+    if (const auto found = runtime->programs.find(place); found != runtime->programs.end()) return &found->second;
+    TarnClProgramEntry entry = from_binary(runtime, name, variant);
+    if (!entry.program) entry = from_source(runtime, name, variant, options);
+    return entry.program ? &(runtime->programs[place] = std::move(entry)) : nullptr;
 }
 
 int tarn_cl_runtime_set_text(const char* text) {

@@ -12,8 +12,10 @@
 #include "engine/opencl/programs.h"
 
 struct TarnClProgramEntry {
-    cl_program program;
-    std::vector<TarnClLaunchRecord> launch_records;
+    cl_program program = nullptr;
+    std::string entry_point;                   // of the kernel that was asked for
+    TarnClLaunchRecord launch_record = {};
+    std::string key;                           // in TarnClRuntime::compiled; empty: not from a source
 };
 
 struct TarnClRuntime {
@@ -24,7 +26,9 @@ struct TarnClRuntime {
     ClGpuKind gpu;
     std::string variant;                       // "_arm64" and the family: the end of a binary's key
     std::string extensions, driver_version;
-    std::map<std::string, TarnClProgramEntry> programs;
+    std::map<std::pair<std::string, uint32_t>, TarnClProgramEntry> programs;       // by name and variant
+    // What the driver has made of our sources. It outlives the last release: the next net needn't wait for it again.
+    std::map<std::string, std::vector<unsigned char>> compiled;
 };
 
 TarnClRuntime& tarn_cl_runtime();
@@ -33,9 +37,10 @@ TarnClRuntime& tarn_cl_runtime();
 int tarn_cl_runtime_init(TarnClRuntime* runtime);
 int tarn_cl_runtime_release(TarnClRuntime* runtime);
 
-// The name ends in "_buffer" or "_image", then "_half" or nothing; the options are for a build from source. Programs
-// are kept until the last release. Null: there is none, or it doesn't build.
-const TarnClProgramEntry* tarn_cl_program_get(TarnClRuntime* runtime, const std::string& name,
+// The name ends in "_buffer" or "_image", then "_half" or nothing; a variant that the kernel lacks means the first. The
+// options are for a build from source. Programs are kept until the last release, and what the driver has compiled of
+// them for the life of the process. Null: there is none, or it doesn't build.
+const TarnClProgramEntry* tarn_cl_program_get(TarnClRuntime* runtime, const std::string& name, uint32_t variant,
                                               const std::string& options);
 
 int tarn_cl_runtime_set_text(const char* text);        // 0, or 2 for none and for more than 1024 characters

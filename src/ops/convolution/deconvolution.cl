@@ -57,4 +57,3 @@ CONVOLUTION_KERNEL {
             }
         }
 }
-#undef CROP

@@ -7,15 +7,15 @@
 #include "engine/opencl/memory.h"
 #include "support/opencl.h"
 
-// The operators aren't linked here. These kernels write a number, plus that of their entry point, and their place.
-bool tarn_cl_source(const char* name, TarnClSource* source) {
+// The operators aren't linked here. These kernels write a number, plus that of their variant, and their place.
+bool tarn_cl_source(const char* name, uint32_t variant, TarnClSource* source) {
     const std::map<std::string, std::string> numbers = {{"hundreds", "100"}, {"thousands", "1000"}, {"broken", "?"}};
-    if (!numbers.contains(name)) return false;
-    *source = {"", {{1, 1, 1, 1, 1}, {4, 1, 1, 4, 1}}};
-    for (const std::string entry : {"0", "1"})
-        source->text += "kernel void encrypted_kernel_name_" + entry + "(global int* out, local int* spare) {\n"
-                        "    const int place = get_global_id(1) * get_global_size(0) + get_global_id(0);\n"
-                        "    out[place] = " + numbers.at(name) + " * (1 + " + entry + ") + place;\n}\n";
+    const TarnClLaunchRecord records[] = {{1, 1, 1, 1, 1}, {4, 1, 1, 4, 1}};
+    if (!numbers.contains(name) || variant >= std::size(records)) return false;
+    const std::string own = std::to_string(variant);
+    *source = {"kernel void encrypted_kernel_name_" + own + "(global int* out, local int* spare) {\n"
+               "    const int place = get_global_id(1) * get_global_size(0) + get_global_id(0);\n"
+               "    out[place] = " + numbers.at(name) + " * (1 + " + own + ") + place;\n}\n", records[variant]};
     return true;
 }
 
@@ -56,7 +56,6 @@ TEST(OpenClKernel, RunsTheEntryPointOfItsVariant) {
         EXPECT_EQ(tarn_cl_kernel_set_work_size(&none, 1, 1, 1, 1, 1), -1);
         EXPECT_EQ(tarn_cl_kernel_run(&none), 0);
     }
-    EXPECT_EQ(tarn_cl_runtime().programs.size(), 1u);
 }
 
 TEST(OpenClKernel, IsBuiltWithoutOptionsThatTheDriverLacks) {
@@ -103,7 +102,7 @@ TEST(OpenClKernel, ABinaryUnderTheFullKeyRunsInPlaceOfTheSource) {
     const test_opencl::Disguise disguise({"Vivante", "Vivante GC7000L"});      // keys stay for good: a GPU of its own
     const ClReference runtime;
     const BoundKernel other("thousands");
-    const cl_program program = tarn_cl_runtime().programs.at("thousands_buffer").program;
+    const cl_program program = tarn_cl_runtime().programs.at({"thousands_buffer", 0}).program;
     size_t size = 0;
     ASSERT_EQ(tarn_clGetProgramInfo(program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr), 0);
     static std::vector<unsigned char> binary(size);
@@ -114,6 +113,25 @@ TEST(OpenClKernel, ABinaryUnderTheFullKeyRunsInPlaceOfTheSource) {
     const TarnClBinaryRegistrar first("hundreds_buffer_arm64_vivante_gc7000l", bytes, size, {{2, 1, 1, 1, 1}});
     const TarnClBinaryRegistrar second("hundreds_buffer_arm64_vivante_gc7000l", bytes, size, {{4, 1, 1, 1, 1}});
     EXPECT_EQ(BoundKernel("hundreds").last_value(), 1047);
+}
+
+TEST(OpenClKernel, WhatTheDriverHasCompiledOutlivesTheRuntime) {
+    NEEDS_OPENCL();
+    const auto last_value = [](const char* name) {
+        const ClReference runtime;
+        return BoundKernel(name).last_value();
+    };
+    auto& compiled = tarn_cl_runtime().compiled;
+    compiled.clear();
+    EXPECT_EQ(last_value("hundreds"), 195);
+    EXPECT_EQ(last_value("thousands"), 1095);
+    const auto binary_of = [&](const char* name) -> std::vector<unsigned char>& {
+        return std::ranges::find_if(compiled, [&](auto& each) { return each.first.starts_with(name); })->second;
+    };
+    binary_of("hundreds") = binary_of("thousands");
+    EXPECT_EQ(last_value("hundreds"), 1095);                   // so it is what runs
+    binary_of("hundreds") = {1, 2, 3};
+    EXPECT_EQ(last_value("hundreds"), 195);                    // from the source
 }
 
 TEST(OpenClKernel, TuningLeavesTheResultAsItIs) {

@@ -44,11 +44,10 @@ TEST(OpenClKernels, AreStandardOpenClC) {
     NEEDS_OPENCL();
     std::string folder = testing::TempDir() + "kernels_XXXXXX";
     ASSERT_TRUE(mkdtemp(folder.data()));
-    for (const std::string& name : cl_kernel_names()) {
-        TarnClSource source;
-        ASSERT_TRUE(tarn_cl_source(name.c_str(), &source));
-        std::ofstream(folder + '/' + name + ".cl") << source.text;
-    }
+    TarnClSource source;
+    for (const std::string& name : cl_kernel_names())
+        for (uint32_t variant = 0; tarn_cl_source(name.c_str(), variant, &source); ++variant)
+            std::ofstream(folder + '/' + name + '_' + std::to_string(variant) + ".cl") << source.text;
     const std::string check = "clang-19 -x cl -cl-std=CL1.2 -target spir -Werror -fsyntax-only "
                               "-Xclang -cl-ext=-cl_khr_fp64,-cl_khr_fp16 " + folder + "/*.cl ";
     for (const char* const precision : {"-DMAD=mad", "-DMAD=fma -DUSE_HALF_IO"})
@@ -67,12 +66,13 @@ TEST(OpenClKernels, EachIsAskedForByACase) {
 
     std::vector<std::string> unused;
     for (const std::string& name : cl_kernel_names())
-        if (!tarn_cl_runtime().programs.contains(name + "_buffer_half")) unused.push_back(name);
+        if (!tarn_cl_runtime().programs.contains({name + "_buffer_half", 0})) unused.push_back(name);
     // No record asks for the first two; the others depend on a caller's type: edges.cpp runs them all.
     EXPECT_EQ(unused, (std::vector<std::string>{"input", "output", "float2half", "half2float", "uchar2dt", "ushort2dt",
                                                 "dt2uchar", "dt2ushort"}));
     for (const auto& [name, entry] : tarn_cl_runtime().programs)
-        EXPECT_EQ(build_log(entry.program).find("warning"), std::string::npos) << name << build_log(entry.program);
+        EXPECT_EQ(build_log(entry.program).find("warning"), std::string::npos)
+            << entry.key << build_log(entry.program);
     for (const Operator* op : tarn_op_registry()->operators) {
         if (!op) continue;
         for (const Operator::Kernel record : op->opencl)

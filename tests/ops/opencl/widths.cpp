@@ -66,6 +66,6 @@ TEST(OpenClWidths, EveryKernelAgreesWithTheCpu) {
             const std::vector<float> wanted = run(Backend::cpu, DataType::f32);
             expect_near(run(Backend::opencl, DataType::f32), wanted);
             expect_near(run(Backend::opencl, DataType::f16), wanted, 2e-3f);
-            EXPECT_TRUE(tarn_cl_runtime().programs.contains(layer.kernel + std::string("_buffer")));
+            EXPECT_TRUE(tarn_cl_runtime().programs.contains({layer.kernel + std::string("_buffer"), 0}));
         }
 }
