@@ -195,7 +195,7 @@ constexpr Row rows[] = {
     {"conv_k2x2_s1x1_d1x1", convolution, whole, {item(4, 2), item(4, 4, 4)}},
     {"conv_k2x2_s2x2_d1x1", convolution, whole, {item(2, 1, 2), item(4, 2, 4)}},
     {"conv_k3x1_s1x1_d1x1", convolution, whole, {item(4, 2, 2)}},
-    {"conv_k3x3_s1x1_d1x1", convolution, whole, {item(4, 4, 2), item(2, 2, 2), item(1, 2)}},
+    {"conv_k3x3_s1x1_d1x1", convolution, whole, {item(4, 4), item(2, 2, 2), item(1, 2)}},
     {"conv_k3x3_s1x1_d2x2", convolution, whole, {item(4)}},
     {"conv_k3x3_s1x1_d4x4", convolution, whole, {item(4)}},
     {"conv_k3x3_s1x1_d8x8", convolution, whole, {item(4)}},

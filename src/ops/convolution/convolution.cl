@@ -48,7 +48,7 @@ CONVOLUTION_KERNEL {
     float4 fours[ITEM_C][ITEM_H] = {{0}}, rests[ITEM_C][ITEM_H] = {{0}};
     for (int i = 0; i < inputs_of_group(s) * KERNEL_D; source += to_next_plane(i++, s), weights += TAPS) {
 #if KERNEL_W < 4
-        UNROLLED
+        _Pragma("nounroll")                    // the taps of all rows at once would fill the registers
 #endif
         for (int ky = 0; ky < KERNEL_H; ++ky) {
             const int whole = KERNEL_W < 4 && ky < KERNEL_H - 1 ? 4 : KERNEL_W - REST;

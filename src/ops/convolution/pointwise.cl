@@ -2,19 +2,17 @@
 #define SPAN (3 * STRIDE_W + 1)
 
 // Adds so many input channels, from the i-th on.
-INLINE void add_inputs(float4* sums, global const Stored* source, global const Stored* weights, int i, int count,
-                       Place at, const int* planes, Sizes s) {
-    UNROLLED for (int k = 0; k < ITEM_C; ++k) {
-        float factors[4];
-        load_run(factors, weights + channel(at, k, s) * s.weights_plane + i, count);
-        UNROLLED for (int j = 0; j < count; ++j) {
-            float row[SPAN + 3];
-            load_fours(row, source + planes[k] + (i + j) * SOURCE_D * s.source_plane, at.x * STRIDE_W, s.source_pitch,
-                       SPAN);
-            sums[k] = MAD(every(row, STRIDE_W, 4), (float4)factors[j], sums[k]);
-        }
+#define ADD_INPUTS(count) \
+    UNROLLED for (int k = 0; k < ITEM_C; ++k) { \
+        float factors[4]; \
+        load_run(factors, weights + channel(at, k, s) * s.weights_plane + i, count); \
+        UNROLLED for (int j = 0; j < (count); ++j) { \
+            float row[SPAN + 3]; \
+            load_fours(row, source + planes[k] + (i + j) * SOURCE_D * s.source_plane, at.x * STRIDE_W, \
+                       s.source_pitch, SPAN); \
+            sums[k] = MAD(every(row, STRIDE_W, 4), (float4)factors[j], sums[k]); \
+        } \
     }
-}
 
 CONVOLUTION_KERNEL {
     const Place at = FIRST_OUTPUT;
@@ -23,8 +21,8 @@ CONVOLUTION_KERNEL {
     UNROLLED for (int k = 0; k < ITEM_C; ++k) planes[k] = first_input(at.n, channel(at, k, s), s);
     float4 sums[ITEM_C] = {0};
     int i = 0;
-    for (; i + 4 <= inputs_of_group(s); i += 4) add_inputs(sums, source, weights, i, 4, at, planes, s);
-    for (; i < inputs_of_group(s); ++i) add_inputs(sums, source, weights, i, 1, at, planes, s);
+    for (; i + 4 <= inputs_of_group(s); i += 4) ADD_INPUTS(4)
+    for (; i < inputs_of_group(s); ++i) ADD_INPUTS(1)
     const Ending ending = ENDING;
     UNROLLED for (int k = 0; k < ITEM_C; ++k) finish(sums[k], 4, at, 0, 0, k, ending, s);
 }

@@ -51,33 +51,42 @@ INLINE int offset_of(Place at, int depth, int channels, int pitch, int plane) {
 
 INLINE void put4(float4 values, float* to) { to[0] = values.x, to[1] = values.y, to[2] = values.z, to[3] = values.w; }
 
-// The functions on runs want a count that the compiler knows. Their indices do without min(), which some compilers see
-// through too late to keep a run in registers.
+// Runs of elements live in registers only where the compiler knows their length in time. Some learn a function's
+// parameter too late for that, and see through min() too late: hence the macros.
 #define AT_MOST(a, b) ((a) < (b) ? (a) : (b))
 
 // Exactly these elements, in fours where there are as many: a single half is slow to load.
-INLINE void load_run(float* to, global const Stored* from, int count) {
-    if (HALVES && count >= 4) {
-        UNROLLED for (int i = 0; i < count; i += 4)
-            put4(load4(from + AT_MOST(i, count - 4)), to + AT_MOST(i, count - 4));
-    } else {
-        UNROLLED for (int i = 0; i < count; ++i) to[i] = load1(from + i);
-    }
-}
+#define load_run(to, from, count) \
+    do { \
+        global const Stored* const run_ = (from); \
+        if (HALVES && (count) >= 4) { \
+            UNROLLED for (int i_ = 0; i_ < (count); i_ += 4) \
+                put4(load4(run_ + AT_MOST(i_, (count) - 4)), (to) + AT_MOST(i_, (count) - 4)); \
+        } else { \
+            UNROLLED for (int i_ = 0; i_ < (count); ++i_) (to)[i_] = load1(run_ + i_); \
+        } \
+    } while (0)
 
 // From column x on, a multiple of 4, and into room for a multiple of 4. What would lie beyond the pitch is anything.
-INLINE void load_fours(float* to, global const Stored* row, int x, int pitch, int count) {
-    UNROLLED for (int i = 0; i < count; i += 4) put4(load4(row + min(x + i, pitch - 4)), to + i);
-}
+#define load_fours(to, row, x, pitch, count) \
+    do { \
+        global const Stored* const row_ = (row); \
+        const int x_ = (x); \
+        UNROLLED for (int i_ = 0; i_ < (count); i_ += 4) put4(load4(row_ + min(x_ + i_, (pitch) - 4)), (to) + i_); \
+    } while (0)
 
 // From any column on; those outside 0 … width − 1 have the border's value.
-INLINE void load_bordered(float* to, global const Stored* row, int x, int width, int count, float border) {
-    if (x >= 0 && x + count <= width) {
-        load_run(to, row + x, count);
-    } else {
-        UNROLLED for (int i = 0; i < count; ++i) to[i] = x + i >= 0 && x + i < width ? load1(row + x + i) : border;
-    }
-}
+#define load_bordered(to, row, x, width, count, border) \
+    do { \
+        global const Stored* const row_ = (row); \
+        const int x_ = (x), width_ = (width); \
+        if (x_ >= 0 && x_ + (count) <= width_) { \
+            load_run(to, row_ + x_, count); \
+        } else { \
+            UNROLLED for (int i_ = 0; i_ < (count); ++i_) \
+                (to)[i_] = x_ + i_ >= 0 && x_ + i_ < width_ ? load1(row_ + x_ + i_) : (border); \
+        } \
+    } while (0)
 
 // Every step-th of a run, for so many lanes; the others repeat the last.
 INLINE float4 every(const float* run, int step, int lanes) {
