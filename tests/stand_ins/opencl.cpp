@@ -20,7 +20,10 @@ constexpr cl_int failure = CL_OUT_OF_RESOURCES;
 std::atomic<int> held, calls, failing_call, after_failing;
 std::atomic<cl_mem> left_mapped;               // by an unmapping that was made to fail
 std::optional<test_opencl::Disguise::Texts> disguise;
-size_t group_limit = SIZE_MAX;
+// Limits of a phone's GPU, which the host's devices don't have.
+const bool has_phone_limits = std::getenv("PHONE_LIMITS") != nullptr;
+const size_t usual_group_limit = has_phone_limits ? 64 : SIZE_MAX, sub_buffer_alignment = has_phone_limits ? 128 : 1;
+size_t group_limit = usual_group_limit;
 std::vector<int64_t> latest_context, latest_queue;
 
 void* real_symbol(const char* name) {
@@ -82,7 +85,7 @@ int fail_call(int n, int in_a_row) {
 Disguise::Disguise(const Texts& texts) { disguise = texts; }
 Disguise::~Disguise() { disguise.reset(); }
 GroupLimit::GroupLimit(size_t items) { group_limit = items; }
-GroupLimit::~GroupLimit() { group_limit = SIZE_MAX; }
+GroupLimit::~GroupLimit() { group_limit = usual_group_limit; }
 std::vector<int64_t> context_properties() { return latest_context; }
 std::vector<int64_t> queue_properties() { return latest_queue; }
 bool under_oclgrind() { return std::getenv("OCLGRIND_LOG") != nullptr; }
@@ -200,6 +203,10 @@ cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void*
 }
 cl_mem clCreateSubBuffer(cl_mem parent, cl_mem_flags flags, cl_buffer_create_type type, const void* region,
                          cl_int* error) {
+    if (static_cast<const cl_buffer_region*>(region)->origin % sub_buffer_alignment) {
+        if (error) *error = CL_MISALIGNED_SUB_BUFFER_OFFSET;
+        return nullptr;
+    }
     return make(REAL(clCreateSubBuffer), error, parent, flags, type, region);
 }
 // PoCL makes no image of a buffer: one that asks for that gets memory of its own.

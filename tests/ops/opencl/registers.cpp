@@ -94,8 +94,9 @@ TEST(OpenClKernels, FitAPhonesRegisters) {
         TarnClSource source;
         tarn_cl_source(names[i].c_str(), 0, &source);          // the variant that nets ask for
         std::ofstream(file) << target << source.text;
-        std::FILE* const assembly = popen(("clang-15 -x cl -cl-std=CL1.2 -target amdgcn-amd-amdhsa -mcpu=gfx900 "
-                                           "-nogpulib -O2 -DUSE_HALF_IO -S -o - " + file).c_str(), "r");
+        const std::string command = "clang-15 -x cl -cl-std=CL1.2 -target amdgcn-amd-amdhsa -mcpu=gfx900 -nogpulib "
+                                    "-O2 -DUSE_HALF_IO -S -o - " + file;
+        std::FILE* const assembly = popen(command.c_str(), "r");
         in_memory[i] = keeps_in_memory(assembly);
         failed[i] = pclose(assembly);
     });
