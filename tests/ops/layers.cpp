@@ -141,6 +141,14 @@ TEST(Layers, RefuseWhatDoesNotFit) {
              const std::vector<float> tall(4 << 16);
              deconv(b, x, {.kernel = {1 << 16, 1}, .dilation = 1 << 16, .pad = {INT32_MAX, 0, 2147418100, 0}}, tall);
          }},
+        {"slopes for what a single tensor is joined to", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             concat(b, {x}, dim_c, {.act = Act::prelu, .slopes = few});
+         }},
+        {"slopes for what a single tensor is added to", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             eltwise(b, {x}, Combine::sum, {.act = Act::prelu, .slopes = few});
+         }},
         {"no size", tarn_bad_argument,
          [&](auto& b, auto x) {
              resize_bilinear(b, x, {0, 5});

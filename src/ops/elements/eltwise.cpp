@@ -56,6 +56,7 @@ const Operator op_eltwise = {
     {&cl_kernel_eltwise}, {&vk_kernel_eltwise, &vk_kernel_eltwise_quant}};
 
 Tensor eltwise(NetBuilder& b, const std::vector<Tensor>& inputs, Combine operation, const EltwiseOptions& o) {
+    require((inputs.size() == 1) == !o.constant.empty(), tarn_bad_argument);  // slopes would be taken for the constant
     std::vector<Constant> constants;
     if (!o.constant.empty()) constants.push_back(by_channel(Role::weights, o.constant));
     if (o.act == Act::prelu) constants.push_back(slopes_beside(b.record(inputs.at(0)).type, o.slopes));

@@ -107,6 +107,7 @@ const Operator op_concat = {
     {&vk_kernel_concat, &vk_kernel_concat_quant}};
 
 Tensor concat(NetBuilder& b, const std::vector<Tensor>& inputs, Dimension axis, const ConcatOptions& o) {
+    require(inputs.size() > 1 || !o.constant.empty(), tarn_bad_argument);     // slopes would be taken for the constant
     std::vector<Constant> constants;
     if (!o.constant.empty()) {
         require(o.constant.size() == o.constant_shape.elements(), tarn_bad_argument);
