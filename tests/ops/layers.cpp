@@ -149,6 +149,18 @@ TEST(Layers, RefuseWhatDoesNotFit) {
          [&](auto& b, auto x) {
              eltwise(b, {x}, Combine::sum, {.act = Act::prelu, .slopes = few});
          }},
+        {"windows that may start beyond the input", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             pool(b, x, {.window = 2, .stride = 4, .rounding = PoolRounding::up_inside});
+         }},
+        {"means without pads that their rounding counts", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             pool(b, x, {.kind = PoolKind::average, .window = 3, .pad = 1, .rounding = PoolRounding::up_inside});
+         }},
+        {"means with pads that the layer chooses, and never counts", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             pool(b, x, {.kind = PoolKind::average, .window = 3, .pad_mode = PadMode::same, .count_pads = true});
+         }},
         {"no size", tarn_bad_argument,
          [&](auto& b, auto x) {
              resize_bilinear(b, x, {0, 5});

@@ -3,6 +3,7 @@
 
 #include "common/check.h"
 #include "ops/frame/opencl/record.h"
+#include "ops/frame/pads.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/frame/vulkan/kernel.h"
 #include "ops/operators.h"
@@ -51,9 +52,31 @@ const Operator op_pooling = {
     "Pooling", &op_desc_pooling, {&cpu_kernel_pooling, &cpu_kernel_pooling}, {&cl_kernel_pooling},
     {&vk_kernel_pooling, &vk_kernel_pooling_quant}};
 
+// Layers say less than the options: some pairs of these have no words there.
+static void require_one_meaning(const PoolOptions& o) {
+    const bool inside = o.pad_mode == PadMode::stored && o.rounding == PoolRounding::up_inside;
+    if (inside && has_pads(o.pad)) {
+        require(o.kind == PoolKind::max || o.count_pads, tarn_bad_argument);
+        require(o.pad.bottom <= o.window.h && o.pad.right <= o.window.w, tarn_bad_argument);
+    } else if (inside && !o.whole_plane) {
+        require(o.stride.h <= o.window.h && o.stride.w <= o.window.w, tarn_bad_argument);
+    }
+    require(o.pad_mode != PadMode::same || o.kind == PoolKind::max || !o.count_pads, tarn_bad_argument);
+}
+
+// The CPU's routine for this window divides by 9 at the borders too, whatever the layer says.
+static bool divides_by_nine(const PoolingLayer& l) {
+    return PoolKind(l.method) == PoolKind::average && l.window_h == 3 && l.window_w == 3 && l.stride_h == 1 &&
+           l.stride_w == 1;
+}
+
 static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
-    const auto finish = [outputs](Finishing& f) {
-        require(outputs == 1 || f.backend != Backend::cpu || !is_quantised(f.in().type), tarn_unsupported);
+    require_one_meaning(o);
+    const auto finish = [=](Finishing& f) {
+        const PoolingLayer& l = f.parameters<PoolingLayer>();
+        const bool on_cpu = f.backend == Backend::cpu, samples_alone = !o.count_pads && has_pads(l);
+        require(outputs == 1 || !on_cpu || !is_quantised(f.in().type), tarn_unsupported);
+        require(!on_cpu || !samples_alone || !divides_by_nine(l), tarn_unsupported);
         pad_with_zero_point<PoolingLayer>(f);
     };
     const LayerDescription description = {.inputs = {x}, .outputs = outputs, .passes_range = true, .finish = finish};

@@ -16,9 +16,11 @@ struct PoolOptions {
     Pads pad = 0;
     PadMode pad_mode = PadMode::stored;
     PoolRounding rounding = PoolRounding::down;
-    bool count_pads = false;                   // means divide by the whole window, not by its samples of the input
+    bool count_pads = false;                   // means take their pads for zeros; else only samples of the input count
     bool whole_plane = false;                  // the window is as large as the input
 };
+// Windows of up_inside are as large as their strides; with pads, its means count them. Those of PadMode::same never do.
+// The CPU has no padded mean of 3 x 3 with a stride of 1 that doesn't count them.
 Tensor pool(NetBuilder& b, Tensor x, const PoolOptions& options);
 // The largest values, and their places.
 std::vector<Tensor> pool_with_index(NetBuilder& b, Tensor x, const PoolOptions& options);

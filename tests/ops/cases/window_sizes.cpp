@@ -85,16 +85,17 @@ void add_poolings(Cases& all, PoolKind kind, std::initializer_list<Window> windo
         for (const Extent size : sizes) {
             const Pads pad =
                 size.w == 13 ? 0 : Pads{w.kernel.h / 2, w.kernel.w / 2, (w.kernel.h - 1) / 2, (w.kernel.w - 1) / 2};
-            const bool ninth = w.kernel.h == 3 && w.stride.h == 1;   // the CPU's 3 x 3 mean counts its pads regardless
-            const PoolOptions o = {.kind = kind, .window = w.kernel, .stride = w.stride, .pad = pad,
-                                   .count_pads = size.w == 5 || ninth};
-            all.push_back(
-                {name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_and_bytes, [=](Net& n) {
-                     const Value x = whole_input(n, input_for(size, 2, w, pad));
-                     const Tensor y = pool(n.b, x, o);
-                     const Plain truth = plain_pool(x, n.b.shape(y), o);
-                     return kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
-                 }});
+            const PoolOptions o = {
+                .kind = kind, .window = w.kernel, .stride = w.stride, .pad = pad, .count_pads = size.w == 5};
+            const Case pooling = {
+                name_of(kind == PoolKind::max ? "largest of" : "mean of", w, size), real_and_bytes, [=](Net& n) {
+                    const Value x = whole_input(n, input_for(size, 2, w, pad));
+                    const Tensor y = pool(n.b, x, o);
+                    const Plain truth = plain_pool(x, n.b.shape(y), o);
+                    return kind == PoolKind::max ? n.moved(y, truth) : n.made(y, truth);
+                }};
+            const bool ninth = kind == PoolKind::average && w.kernel.h == 3 && w.stride.h == 1 && pad.top;
+            all.push_back(ninth && !o.count_pads ? refused_by(Backend::cpu, tarn_unsupported, pooling) : pooling);
         }
 }
 }

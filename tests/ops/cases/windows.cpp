@@ -150,6 +150,8 @@ Cases windows_cases() {
         pooling("largest of a plane", {1, 5, 9, 7}, {.whole_plane = true}),
         pooling("mean of 3 x 3", {2, 3, 29, 31},
                 {.kind = mean, .window = 3, .stride = 1, .pad = 1, .count_pads = true}),
+        refused_by(Backend::cpu, tarn_unsupported,
+                   pooling("mean of 3 x 3, without its pads", {2, 3, 9, 7}, {.kind = mean, .window = 3, .pad = 1})),
         pooling("mean of 2 x 2", {2, 3, 29, 31},
                 {.kind = mean, .window = 2, .stride = 2, .rounding = up_inside, .count_pads = true}),
         pooling("mean of 3 x 3, stride 2", {2, 3, 15, 16},
