@@ -57,7 +57,7 @@ int plain_planes(const TensorView& tensor, Storage storage, Picture& picture) {
     return tarn_ok;
 }
 
-int in_one_tensor(const TarnTensor& tensor, Storage storage, ChromaRows chroma, Picture& picture) {
+int in_one_tensor(const TarnTensor& tensor, Storage storage, Picture& picture) {
     TensorView whole = view(tensor);
     const int items = whole.shape.n;
     switch (storage) {
@@ -74,7 +74,7 @@ int in_one_tensor(const TarnTensor& tensor, Storage storage, ChromaRows chroma, 
         if (storage == yv12_by_layout && tensor.layout != TarnLayout::yv12) return tarn_unsupported;
         if (whole.shape.c < 2) return tarn_bad_argument;
         const ImageFormat format = storage == i422 ? ImageFormat::planar_422 : ImageFormat::planar_420;
-        picture = with_planes(items, image_in(whole, format, chroma), storage);
+        picture = with_planes(items, image_in(whole, format), storage);
         return tarn_ok;
     }
     case yuyv: case uyvy: case yuyv_luma:
@@ -131,7 +131,7 @@ int picture_at_inputs(TarnNet* net, uint32_t layer, Storage storage, Picture& pi
     if (!takes_planes(net, layer, plane_set(storage))) return tarn_bad_argument;
     const TarnTensor& first = input(net, layer);
     const uint32_t tensors = input_count(net, layer);
-    const int status = tensors == 1   ? in_one_tensor(first, storage, chroma_rows(net, first), picture)
+    const int status = tensors == 1   ? in_one_tensor(first, storage, picture)
                        : tensors == 2 ? in_two_tensors(net, layer, picture)
                                       : in_three_tensors(net, layer, storage, picture);
     if (status) return status;
@@ -140,7 +140,6 @@ int picture_at_inputs(TarnNet* net, uint32_t layer, Storage storage, Picture& pi
 }
 
 int picture_at_output(TarnNet* net, uint32_t layer, Storage storage, Picture& picture) {
-    const TarnTensor& tensor = output(net, layer);
-    return in_one_tensor(tensor, storage, chroma_rows(net, tensor, ChromaRows::whole), picture);
+    return in_one_tensor(output(net, layer), storage, picture);
 }
 }

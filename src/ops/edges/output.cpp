@@ -83,12 +83,12 @@ int give(const TarnTensor& result, const TarnEdgeLayer& host) {
     return tarn_ok;
 }
 
-int give_image(TarnNet* net, const TarnTensor& result, const TarnEdgeLayer& host, ImageFormat format) {
+int give_image(const TarnTensor& result, const TarnEdgeLayer& host, ImageFormat format) {
     const std::optional<Image> buffer = host_image(host, format);
     if (!buffer) return tarn_bad_argument;
     const bool swap_pairs = format == ImageFormat::semi_planar && result.layout != host.layout;
     if (swap_pairs && result.layout != TarnLayout::nv21) return tarn_unsupported;
-    const Image image = image_in(planar_view(result), format, chroma_rows(net, result, ChromaRows::whole));
+    const Image image = image_in(planar_view(result), format);
     copy(image, *buffer, result.dims[dim_n], swap_pairs);
     return tarn_ok;
 }
@@ -146,7 +146,7 @@ int run(TarnNet* net, uint32_t, uint32_t layer) {
     if (is_direct(net, result, host)) return result.host == host.data ? tarn_ok : give_directly(result, host);
     if (!can_convert(result, host)) return tarn_unsupported;
     if (const std::optional<ImageFormat> format = image_format(host.layout))
-        return give_image(net, result, host, *format);
+        return give_image(result, host, *format);
     return give(result, host);
 }
 

@@ -4,8 +4,6 @@
 #include <cstring>
 #include <span>
 
-#include "engine/registry.h"
-
 namespace ops {
 std::optional<ImageFormat> image_format(TarnLayout layout) {
     using enum TarnLayout;
@@ -19,15 +17,7 @@ std::optional<ImageFormat> image_format(TarnLayout layout) {
     }
 }
 
-ChromaRows chroma_rows(TarnNet* net, const TarnTensor& tensor, ChromaRows without_producer) {
-    constexpr uint32_t rgb_to_yv12 = 75, rgb_to_i420 = 77;
-    const uint32_t producer = tensor.producer;
-    if (!producer) return without_producer;
-    return is_op_type(net, producer, rgb_to_yv12) || is_op_type(net, producer, rgb_to_i420) ? ChromaRows::whole
-                                                                                            : ChromaRows::half;
-}
-
-Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma) {
+Image image_in(const TensorView& tensor, ImageFormat format) {
     const int rows = tensor.shape.h, width = tensor.shape.w;
     const ptrdiff_t pitch = tensor.step[dim_h], luma_bytes = pitch * rows;
     const auto plane = [&](ptrdiff_t start, int count, int bytes, ptrdiff_t to_odd, ptrdiff_t to_even) {
@@ -35,16 +25,16 @@ Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma) 
         return ImagePlane{data, count, bytes, tensor.step[dim_n], to_odd, to_even};
     };
     const ImagePlane luma = plane(0, rows, width, pitch, 2 * pitch);
-    const auto planar = [&](ptrdiff_t to_second, int count, ptrdiff_t to_odd, ptrdiff_t to_even) {
-        return Image{3, {luma, plane(luma_bytes, count, width / 2, to_odd, to_even),
-                         plane(luma_bytes + to_second, count, width / 2, to_odd, to_even)}};
+    // Rows of planar chroma lie two to a pitch, within the tensor's columns: whoever copies these copies the colours.
+    const auto chroma = [&](ptrdiff_t first, int count) {
+        const ptrdiff_t half = width / 2, odd = first % 2;
+        return plane(luma_bytes + first / 2 * pitch + odd * half, count, width / 2, odd ? pitch - half : half, pitch);
     };
+    const auto planar = [&](int count) { return Image{3, {luma, chroma(0, count), chroma(count, count)}}; };
     switch (format) {
     case ImageFormat::semi_planar: return {2, {luma, plane(luma_bytes, rows / 2, width, pitch, 2 * pitch)}};
-    case ImageFormat::planar_420:
-        return chroma == ChromaRows::whole ? planar(luma_bytes / 2, rows / 2, pitch, 2 * pitch)
-                                           : planar(luma_bytes / 4, rows / 2, pitch / 2, pitch / 2 * 2);
-    case ImageFormat::planar_422: return planar(luma_bytes / 2, rows, width / 2, pitch);     // two rows to a pitch
+    case ImageFormat::planar_420: return planar(rows / 2);
+    case ImageFormat::planar_422: return planar(rows);
     default: return {1, {luma}};
     }
 }

@@ -1,6 +1,6 @@
 // The planes of a camera's image, in a tensor of bytes or in a caller's buffer.
 //
-//     const Image image = image_in(view(tensor), ImageFormat::planar_420, chroma_rows(net, tensor));
+//     const Image image = image_in(view(tensor), ImageFormat::planar_420);
 //     const uint8_t* luma = image.planes[0].row(n, y);
 //
 // Whoever asks names the format: mostly, a tensor's own layout isn't examined. An image with chroma takes two channels.
@@ -32,13 +32,8 @@ struct Image {
     ImagePlane planes[3];
 };
 
-// How far apart the chroma rows of a planar 4:2:0 tensor lie: half a row of its luma, or a whole one.
-enum class ChromaRows { half, whole };
-// The tensor's producer decides: the operators that make such images from colours write whole rows.
-ChromaRows chroma_rows(TarnNet* net, const TarnTensor& tensor, ChromaRows without_producer = ChromaRows::half);
-
 // The view's rows are those of the luma.
-Image image_in(const TensorView& tensor, ImageFormat format, ChromaRows chroma = ChromaRows::half);
+Image image_in(const TensorView& tensor, ImageFormat format);
 
 uint64_t used_bytes(const Image& image, int items);               // up to the end of the last sample
 

@@ -1,6 +1,7 @@
 #include <stdexcept>
 
 #include "../camera/plain_camera.h"
+#include "ops/movement/movement.h"
 
 using enum TarnLayout;
 using enum ChannelOrder;
@@ -62,6 +63,17 @@ Case way_back(Source target, ChannelOrder order) {
         const Frame truth = {target.format, plain_yuv(colours.planes, order, target.type)};
         const CameraImage image = to_yuv(n.b, colours.feed(n).tensors[0], target.format, order);
         return exactly(n, image.tensors[0], truth.packed()[0].values);
+    }};
+}
+
+// A layer that only passes an image on leaves it its colours.
+Case passed_on(Source source) {
+    return {name_of(source, "passed on", rgb), {DataType::u8}, [=](Net& n) {
+        const Frame colours = noise_frame(nchw, source.shape);
+        CameraImage image = to_yuv(n.b, colours.feed(n).tensors[0], source.format);
+        image.tensors[0] = n.b.fix(identity(n.b, image.tensors[0]), {.layout = source.format});
+        const Frame frame = {source.format, plain_yuv(colours.planes)};
+        return exactly(n, to_colours(n.b, image), plain_colours(frame.seen()));
     }};
 }
 
@@ -153,6 +165,8 @@ Cases camera_cases() {
         real_to_colours({"NV12", nv12}, bgr),
         real_way_back(rgb),
         real_way_back(bgr),
+        passed_on({"I420", i420}),
+        passed_on({"YV12", yv12}),
     };
     for (const Source& source : yuv_sources)
         if (is_semi_planar(source.format)) cases.push_back(resized(source, nearest_planes));
