@@ -15,6 +15,12 @@ namespace {
 constexpr uint32_t constant_alignment = 128;                     // OpenCL makes a buffer of its own of each constant
 constexpr const Target* targets[] = {&cpu_target, &opencl_target, &vulkan_target, &dsp_target, &vpu_target};
 
+const Target& target_of(Backend backend) {
+    const auto found = std::ranges::find(targets, backend, &Target::backend);
+    require(found != std::end(targets), tarn_no_backend);
+    return **found;
+}
+
 uint32_t new_tensor(TarnNet* net) {
     const uint32_t tensor = tarn_tensor_alloc(net);
     require(tensor, no_memory);
@@ -170,9 +176,13 @@ void NetBuilder::finish_layer(TarnNet* net, uint32_t layer, const Target& target
 }
 
 Blobs NetBuilder::finish(Backend backend) const {
-    const auto found = std::ranges::find(targets, backend, &Target::backend);
-    require(found != std::end(targets), tarn_no_backend);
-    const Target& target = **found;
+    Blobs model = write(backend);
+    if (const auto rehearse = target_of(backend).rehearse) rehearse(model);
+    return model;
+}
+
+Blobs NetBuilder::write(Backend backend) const {
+    const Target& target = target_of(backend);
     GrowingBlock graph = block;
     std::vector<std::byte> weights(sizeof(TarnWeights));
     graph.make_room();
@@ -180,7 +190,7 @@ Blobs NetBuilder::finish(Backend backend) const {
     target.begin(graph.net());
     each_layer(block.net(), [&](uint32_t layer) {
         graph.make_room();
-        finish_layer(graph.net(), layer, target, weights);
+        step_for_layer(graph.net(), layer, [&] { finish_layer(graph.net(), layer, target, weights); });
         return 0;
     });
 

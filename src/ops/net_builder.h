@@ -8,7 +8,7 @@
 //
 // Nets are described in real numbers, whatever their type. Each family of operators declares its calls in the header
 // of its name, such as ops/convolution/convolution.h. A layer that doesn't fit its inputs throws its Fault where it is
-// described; one that a back end can't run, in finish.
+// described; one that the back end can't run, in finish. Only Vulkan refuses some when the net is opened, or first run.
 #pragma once
 #include <map>
 #include <optional>
@@ -17,10 +17,6 @@
 #include "ops/frame/target.h"
 
 namespace ops {
-struct Blobs {
-    std::vector<std::byte> graph, weights;
-};
-
 struct Tensor {
     uint32_t place;
 };
@@ -72,8 +68,10 @@ public:
     void name_scalar(uint32_t id, Tensor x, uint32_t parameter);
 
     std::vector<const Operator*> operators() const;         // of all layers
-    // Throws also for an 8-bit tensor that neither has a range nor is passed one.
+    // Throws also for an 8-bit tensor that neither has a range nor is passed one. The Fault names the layer.
     Blobs finish(Backend backend) const;
+    // The same without asking the kernels: for whoever wants to see what they answer to a stored model.
+    Blobs write(Backend backend) const;
 
 private:
     struct Layer {

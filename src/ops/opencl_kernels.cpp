@@ -439,6 +439,6 @@ bool tarn_cl_source(const char* name, uint32_t variant, TarnClSource* source) {
     if (row == std::end(ops::rows) || variant >= row->launch_records.size()) return false;
     const TarnClLaunchRecord& record = row->launch_records[variant];
     if (!record[0]) return false;
-    *source = {ops::compose(*row, variant), record};
+    if (source) *source = {ops::compose(*row, variant), record};
     return true;
 }

@@ -25,7 +25,7 @@ TEST(Builder, ARangeGivesScaleAndZeroPoint) {
     };
     for (const Row& row : rows) {
         NetBuilder b(row.type);
-        b.output(shuffle_channel(b, b.input({1, 4, 2, 2}, {.range = row.range}), 2));      // which passes it on
+        b.output(identity(b, b.input({1, 4, 2, 2}, {.range = row.range})));               // which passes it on
         OpenNet opened(b.finish(Backend::cpu));
         EXPECT_FLOAT_EQ(Tarn_Net_GetInputScale(opened.net, 0), row.scale);
         EXPECT_FLOAT_EQ(Tarn_Net_GetOutputScale(opened.net, 0), row.scale);
@@ -41,6 +41,23 @@ TEST(Builder, ARangeGivesScaleAndZeroPoint) {
     EXPECT_THROW(b.finish(Backend::cpu), Fault);
     b.fix(y, {.range = Range{0, 2}});
     EXPECT_NO_THROW(b.finish(Backend::cpu));
+}
+
+TEST(Builder, AFaultNamesTheLayer) {
+    const auto reason = [](const NetBuilder& b, Backend backend) -> std::string {
+        try {
+            b.finish(backend);
+        } catch (const Fault& fault) {
+            return fault.what();
+        }
+        return "none";
+    };
+    NetBuilder halves(DataType::f16), floats;
+    halves.output(hardswish(halves, relu(halves, halves.input({1, 4, 2, 2}))));
+    floats.output(pool(floats, floats.input({1, 4, 9, 9}), {.window = {2, 3}}));
+    EXPECT_EQ(reason(halves, Backend::cpu), "HardSwish, layer 2 of 2, is refused with 101");
+    EXPECT_EQ(reason(floats, Backend::cpu), "none");
+    EXPECT_EQ(reason(floats, Backend::opencl), "Pooling, layer 1 of 1, is refused with 3");
 }
 
 TEST(Builder, MultipliersAreAsFineAs22BitsAllow) {

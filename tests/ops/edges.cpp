@@ -181,7 +181,9 @@ TEST(Edges, RefuseWhatTheyCannotConvert) {
     for (const Refusal& r : table) {
         Format format = format_of(r.tensor.type, r.tensor.layout);
         if (r.tensor.align != own) format.align = unaligned;
-        OpenNet opened(passage(r.shape, format));
+        NetBuilder b;
+        b.output(b.input(r.shape, format));
+        OpenNet opened(b.write(Backend::cpu));
         EXPECT_EQ(forward(opened.net, r.in, given.data(), r.out, result.data()), r.status) << "row " << &r - table;
     }
     EXPECT_EQ(std::ranges::count(result, pad), 4096);
@@ -301,8 +303,6 @@ TEST(Edges, ExchangesRefuseOtherForms) {
     for (const Refusal& r : table) {
         NetBuilder b(r.type);
         b.output(r.layer(b, b.input(plain_shape), {Exchange(r.mode)}, r.format));
-        OpenNet opened(b.finish(Backend::cpu));
-        opened.run({std::vector<float>(plain_shape.elements())});
-        EXPECT_EQ(opened.status, r.status) << "row " << &r - table;
+        EXPECT_EQ(status_of_run(b, {std::vector<float>(plain_shape.elements())}), r.status) << "row " << &r - table;
     }
 }

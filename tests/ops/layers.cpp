@@ -178,7 +178,7 @@ TEST(Layers, RefuseWhatDoesNotFit) {
         b.output(x);                                                // and the rest of the net goes on without it
         EXPECT_EQ(OpenNet(b.finish(Backend::cpu)).status, 0) << refusal.what;
     }
-    // What only shows when the net runs.
+    // What only their kernels refuse.
     const Refusal late[] = {
         {"a stride that hides that the window is too large", tarn_bad_argument,
          [&](auto& b, auto x) { b.output(conv(b, x, {.kernel = 7, .stride = 9}, std::vector<float>(196))); }},
@@ -204,9 +204,7 @@ TEST(Layers, RefuseWhatDoesNotFit) {
     for (const Refusal& refusal : late) {
         NetBuilder b;
         refusal.describe(b, b.input({1, 4, 5, 6}));
-        OpenNet opened(b.finish(Backend::cpu));
-        opened.run({std::vector<float>(200), std::vector<float>(200)});
-        EXPECT_EQ(opened.status, refusal.status) << refusal.what;
+        EXPECT_EQ(status_of_run(b, {std::vector<float>(200), std::vector<float>(200)}), refusal.status) << refusal.what;
     }
     // A pooling window may be too large: it is clipped.
     NetBuilder b;

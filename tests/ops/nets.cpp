@@ -48,13 +48,11 @@ void spoil(std::vector<std::byte>& bytes, int items, TarnLayout layout) {
         if (i % item < written) bytes[i] ^= std::byte{0x55};
 }
 
-// Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0,
-// which is wanted if the device is too small.
-int run(const BackEnd& back_end, const Net& net, int& wanted) {
-    Blobs model = net.b.finish(back_end.id);
+// Twice on one opened net: a run must not lean on what the one before has left. Returns the first status that isn't 0.
+// Results are compared if they are worked out for the net's type.
+int run(const BackEnd& back_end, const Net& net, Blobs model, bool has_truth = true) {
     if (back_end.adapt) back_end.adapt(model);
     OpenNet opened(model);
-    if (back_end.is_too_small_for && back_end.is_too_small_for(model) && !wanted) wanted = tarn_no_backend;
     if (opened.status) return opened.status;
     TarnNet* const n = opened.net;
     std::deque<Constant> inputs;
@@ -76,7 +74,7 @@ int run(const BackEnd& back_end, const Net& net, int& wanted) {
         }
         if (back_end.spoil) back_end.spoil(n);
         if (const int status = Tarn_Net_Forward(n, nullptr)) return status;
-        for (size_t i = 0; i < results.size(); ++i) {
+        for (size_t i = 0; has_truth && i < results.size(); ++i) {
             SCOPED_TRACE("run " + std::to_string(turn) + ", output " + std::to_string(i));
             compare(back_end, net, net.results[i], results[i], wanted[i]);
         }
@@ -142,9 +140,35 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
         for (const Case::Refusal& refusal : c.refusals)
             if (refusal.backend == back_end.id && (refusal.type == row.type || row.extends(c)))
                 wanted = refusal.status;
-        const int status = guarded([&] { return run(back_end, net, wanted); });
+        int status = tarn_ok;
+        try {
+            Blobs model = net.b.finish(back_end.id);
+            if (back_end.is_too_small_for && back_end.is_too_small_for(model) && !wanted) wanted = tarn_no_backend;
+            status = run(back_end, net, model);
+            EXPECT_TRUE(!status || back_end.id == Backend::vulkan) << "the builder has let it pass";
+        } catch (const Fault& fault) {
+            status = fault.status;
+        }
         EXPECT_EQ(status, wanted);
     }
 }
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
                          [](const auto& info) { return name_of(info.param); });
+
+// In types that no row lists, the cases are a sweep through layers that nobody has thought of.
+TEST(Builder, WhatItLetsPassRunsOnTheCpu) {
+    const BackEnd& cpu = *std::ranges::find(back_ends(), Backend::cpu, &BackEnd::id);
+    for (const Family& family : families)
+        for (const Case& c : family.cases())
+            for (const DataType type : cpu.types) {
+                if (Row{&cpu, type, &family}.lists(c)) continue;
+                Net net(type);
+                try {
+                    net.also_check(c.describe(net));
+                    for (const Value& result : net.results) net.b.output(result);
+                    const Blobs model = net.b.finish(cpu.id);
+                    EXPECT_EQ(run(cpu, net, model, false), 0) << c.name << ", type " << uint32_t(type);
+                } catch (const std::exception&) {      // refused
+                }
+            }
+}

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "common/check.h"
 #include "engine/engine.h"
 #include "numbers.h"
 #include "ops/net_builder.h"
@@ -71,3 +72,11 @@ private:
     std::vector<std::byte> block, workspace;
     size_t shift;
 };
+
+// What a run on the CPU answers. The builder has to say the same before.
+inline int status_of_run(const NetBuilder& b, const std::vector<std::vector<float>>& inputs) {
+    OpenNet opened(b.write(Backend::cpu));
+    opened.run(inputs);
+    EXPECT_EQ(guarded([&] { return b.finish(Backend::cpu), 0; }), opened.status);
+    return opened.status;
+}

@@ -29,7 +29,7 @@ Blobs model(uint32_t subtype, const Words& blob = sound_blob(), size_t length = 
     const std::span bytes(reinterpret_cast<const uint8_t*>(blob.data()), std::min(length, 4 * blob.size()));
     const Tensor y = subnet(b, {unchanged(b.input(shape))}, subtype, bytes, {{.shape = shape}})[0];
     b.output(last ? y : unchanged(y));
-    return b.finish(Backend::cpu);
+    return b.write(Backend::cpu);
 }
 
 // A runtime that doubles its input, and notes what it is asked.

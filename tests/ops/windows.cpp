@@ -93,9 +93,7 @@ TEST(Windows, UnpoolingPutsEachMaximumWhereItWas) {
 TEST(Windows, OnlyMaximaHavePlaces) {
     NetBuilder b;
     b.output(pool_with_index(b, b.input({1, 1, 2, 2}), {.kind = PoolKind::average, .window = 2})[1]);
-    OpenNet opened(b.finish(Backend::cpu));
-    opened.run({{1, 2, 3, 4}});
-    EXPECT_EQ(opened.status, tarn_unsupported);
+    EXPECT_EQ(status_of_run(b, {{1, 2, 3, 4}}), tarn_unsupported);
 }
 
 TEST(Windows, BilinearResizeReadsAStoredTable) {

@@ -41,6 +41,6 @@ struct TarnClSource {
     TarnClLaunchRecord launch_record;
 };
 
-// By the kernel's bare name; false: there is no such kernel, or none of that variant. As with the registry of
-// operators, the engine only declares this, and the operators define it.
+// By the kernel's bare name; false: there is no such kernel, or none of that variant. A null source only asks for that.
+// As with the registry of operators, the engine only declares this, and the operators define it.
 extern "C" bool tarn_cl_source(const char* name, uint32_t variant, TarnClSource* source);

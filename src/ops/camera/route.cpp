@@ -73,6 +73,7 @@ int Route::run(TarnNet* net, uint32_t layer, ScratchPlace place) const {
     Carver memory(block.data);
     const RowSink rows(sink, settings.order, out, picture.count, memory);
     if (const int status = check_output(*this, picture, rows)) return status;
+    if (is_outline(out.data)) return tarn_ok;
 
     const Halving halving = geometry == resize_halving_sums ? Halving::their_sum : Halving::origin_and_index;
     if (geometry == same_size) at_same_size(picture, rows);

@@ -79,6 +79,7 @@ int WayBack::run(TarnNet* net, uint32_t layer, ScratchPlace place) const {
         return tarn_bad_argument;
     const Scratch block(net, place.offset, place.size, scratch(out));
     if (!block.data) return tarn_no_room;
+    if (is_outline(in.data)) return tarn_ok;
     Carver memory(block.data);
     const Buffers buffers(memory, out);
     if (floats) write_picture<float>(in, order, picture, buffers);

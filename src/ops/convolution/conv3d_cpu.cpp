@@ -163,7 +163,7 @@ template <class T> int run_item(const CpuConv3dLayer& layer, const TarnConv3dSta
 
     const Scratch area(layer.net, state.scratch, state.scratch_size, bytes);
     if (!area.data) return tarn_no_room;
-    run_groups<T>(layer, {c, area.data}, item);
+    if (layer.out.items()) run_groups<T>(layer, {c, area.data}, item);
     return tarn_ok;
 }
 }

@@ -105,9 +105,8 @@ std::string convolution_kernel(const ConvolutionLayer& p, uint32_t depthwise) {
 Bordering choose_bordering(const Finishing& f) {
     const ConvolutionLayer& p = f.parameters<ConvolutionLayer>();
     const bool pads_with_zeros = p.border_mode == BorderMode::constant && p.pad_value == 0;
-    TarnClSource kernel;
     const bool by_kernel = p.group >= 2 && is_depthwise(f.net, f.layer) && pads_with_zeros &&
-                           tarn_cl_source(depthwise_name(p).c_str(), 0, &kernel);
+                           tarn_cl_source(depthwise_name(p).c_str(), 0, nullptr);
     return {by_kernel, !by_kernel && may_have_border(p)};
 }
 

@@ -112,7 +112,7 @@ int run(TarnNet* net, const TarnDeconvState& state, uint32_t offset, const ViewO
         item.in_zero_point = uint8_t(in.zero_point), item.out_zero_point = uint8_t(out.zero_point);
     }
 
-    for (int n = 0; n < out.shape.n; ++n) {
+    for (int n = 0; n < out.items(); ++n) {
         item.src = in.at(n, 0);
         item.dst = out.at(n, 0);
         if (const int status = deconvolve(item, window(l), l.group)) return status;

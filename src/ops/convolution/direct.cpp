@@ -89,7 +89,7 @@ template <class T> int run(const CpuConvLayer& layer, const TarnConvDirectState&
         if (!find_requantisation(layer, state, args.requantisation)) return tarn_bad_argument;
         if (kernel) args.border_value = uint8_t(layer.in.zero_point);
     }
-    for (int n = 0; n < layer.out.shape.n; ++n)
+    for (int n = 0; n < layer.out.items(); ++n)
         for (int group = 0; group < layer.groups(); ++group) {
             const ConvKernelArgs<T> own = group_arguments(layer, args, n, group);
             if (kernel) kernel->run(&own);

@@ -82,7 +82,7 @@ template <class T> int run(const CpuConvLayer& layer) {
     const LayerWorkspace workspace(layer.net, layer.offset, wanted_workspace(layer, *path));
     if (workspace.status) return workspace.status;
     args.workspace = workspace.data;
-    for (int n = 0; n < layer.out.shape.n; ++n) {
+    for (int n = 0; n < layer.out.items(); ++n) {
         args.src = ViewOf<T>(layer.in).at(n, 0);
         args.dst = ViewOf<T>(layer.out).at(n, 0);
         path->entry<T>()(&args);

@@ -126,6 +126,7 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const State& state = *at<State>(net, state_offset);
     const Scratch memory(net, state.scratch, state.scratch_size, scratch(net, offset));
     if (!memory.data) return tarn_no_room;
+    if (is_outline(output(net, offset).host)) return tarn_ok;
     const ViewOf<float> offsets = view(input(net, offset)), confidences = view(input(net, offset, 1));
     const ViewOf<float> priors = view(input(net, offset, 2)), out = view(output(net, offset));
 

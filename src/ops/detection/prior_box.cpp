@@ -96,6 +96,7 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     if (std::max({l.min_size_count, l.max_size_count, l.aspect_ratio_count}) > longest_list ||
         boxes_of_a_place(l) > l.boxes || out.shape.h != extent_product({box_edges, map.h, map.w, l.boxes}))
         return tarn_bad_argument;
+    if (is_outline(out.data)) return tarn_ok;
     if (out.type == DataType::f32) write_boxes<float>(l, map, image, out);
     else write_boxes<Half>(l, map, image, out);
     return tarn_ok;

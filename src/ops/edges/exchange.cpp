@@ -25,7 +25,7 @@ int hand_over(const TarnTensor& in, TarnTensor& out) {
     if (!in.host) return tarn_no_data;
     if (!out.slot) out.host = in.host;
     if (!out.host) return tarn_no_data;
-    if (out.host != in.host) std::memmove(out.host, in.host, storage_bytes(in));
+    if (out.host != in.host && !is_outline(out.host)) std::memmove(out.host, in.host, storage_bytes(in));
     return tarn_ok;
 }
 

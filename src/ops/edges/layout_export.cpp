@@ -15,7 +15,7 @@ int to_fixed_point(const TarnTensor& x, const TarnTensor& y, float factor) {
         !is_fixed_point_form(y))
         return tarn_bad_argument;
     const TensorView in = planar_view(x), out = planar_view(y);
-    std::memset(out.data, 0, storage_bytes(y));
+    if (out.items()) std::memset(out.data, 0, storage_bytes(y));
     const auto from_float = [factor](float v) { return to_int(v * factor); };
     const auto from_byte = [zero = int64_t{in.zero_point}, scale = in.scale * factor](uint8_t v) {
         return to_int(float(v - zero) * scale);

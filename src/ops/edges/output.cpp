@@ -104,7 +104,8 @@ int give_raw(const TarnTensor& result, const TarnEdgeLayer& host) {
     const bool takes_volume = host.layout == TarnLayout::ncdhw || host.layout == TarnLayout::ndhwc;
     const bool has_room = result.dims[dim_d] <= 1 || takes_volume;
     if (!has_room || element_size(host.type) < element_size(result.type)) return tarn_unsupported;
-    std::memcpy(host.data, result.host, shape_of(result).elements() * element_size(result.type));
+    const size_t bytes = shape_of(result).elements() * element_size(result.type);
+    if (!is_outline(host.data)) std::memcpy(host.data, result.host, bytes);
     return tarn_ok;
 }
 

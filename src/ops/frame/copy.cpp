@@ -157,6 +157,7 @@ constexpr Pair pairs[] = {pair<float, Half>,    pair<Half, float>,   pair<float,
 
 void copy(const TensorView& from, const TensorView& to, Conversion conversion, const void* context) {
     INVARIANT(from.shape == to.shape);
+    if (is_outline(from.data) || is_outline(to.data)) return;
     for (int axis = 0; axis < dimensions; ++axis)
         if (to.shape[axis] < 1) return;
     const Loops loops = loops_of(from, to);

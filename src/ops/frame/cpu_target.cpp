@@ -4,7 +4,7 @@
 #include "engine/backend.h"
 #include "engine/cpu_plan.h"
 #include "engine/runner.h"
-#include "ops/frame/target.h"
+#include "ops/frame/rehearsal.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -68,7 +68,9 @@ void name_native_type(Finishing& f) {
 }
 }
 
-const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace};
-const Target dsp_target = {Backend::hexagon, false, begin, name_native_type, choose, plan_workspace, Backend::cpu};
-const Target vpu_target = {Backend::vpu, false, begin, [](Finishing&) {}, choose, plan_workspace, Backend::cpu};
+const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace, rehearse};
+const Target dsp_target = {
+    Backend::hexagon, false, begin, name_native_type, choose, plan_workspace, nullptr, Backend::cpu};
+const Target vpu_target = {
+    Backend::vpu, false, begin, [](Finishing&) {}, choose, plan_workspace, nullptr, Backend::cpu};
 }

@@ -48,6 +48,7 @@ uint64_t used_bytes(const Image& image, int items) {
 }
 
 void copy(const Image& from, const Image& to, int items, bool swap_pairs) {
+    if (is_outline(from.planes[0].data) || is_outline(to.planes[0].data)) return;
     for (int n = 0; n < items; ++n)
         for (int i = 0; i < to.count; ++i)
             for (int y = 0; y < to.planes[i].rows; ++y) {

@@ -6,6 +6,10 @@
 #include "ops/frame/layer.h"
 
 namespace ops {
+struct Blobs {
+    std::vector<std::byte> graph, weights;
+};
+
 // One layer while its model is written. Its tensors have their types and scales, its inputs their alignments; its
 // constants are stored by their roles, and may still be changed, packed or added to.
 struct Finishing {
@@ -22,7 +26,10 @@ struct Finishing {
     TarnTensor& out(size_t i = 0) const { return output(net, layer, i); }
 };
 
-// The steps come in this order, the middle two for each layer in turn. Each throws its Fault.
+// A step for one layer, whose name its Fault gets for a reason: "HardSwish, layer 3 of 7, is refused with 101".
+void step_for_layer(TarnNet* net, uint32_t layer, const std::function<void()>& step);
+
+// The steps come in this order, `adapt` and `choose` for each layer in turn. Each throws its Fault.
 struct Target {
     Backend backend;
     bool requantises_everywhere;                  // also where it only moves data
@@ -30,6 +37,9 @@ struct Target {
     void (*adapt)(Finishing&);                    // after the layer's own hook: constants, as this back end reads them
     void (*choose)(const Finishing&);             // makes the layer's state
     void (*plan)(TarnNet*);                       // the memory of tensors and scratch, and the size of the workspace
+    // Asks the kernels of the written model whether they run. Null: those of OpenCL have been asked by `plan`, those of
+    // Vulkan need a device for their answer, and an accelerator has an engine of its own.
+    void (*rehearse)(const Blobs&) = nullptr;
     Backend kernels = backend;                    // whose records the model names: an accelerator's is the CPU's
 };
 extern const Target cpu_target, opencl_target, vulkan_target, dsp_target, vpu_target;

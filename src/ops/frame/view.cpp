@@ -27,7 +27,8 @@ ptrdiff_t times(ptrdiff_t a, ptrdiff_t b) {
 
 TensorView TensorView::part(Dimension axis, int first, int count, int stride) const {
     TensorView part = *this;
-    if (data) part.data = static_cast<std::byte*>(data) + first * step[axis] * ptrdiff_t{element_size(type)};
+    if (!is_outline(data))
+        part.data = static_cast<std::byte*>(data) + first * step[axis] * ptrdiff_t{element_size(type)};
     part.shape[axis] = count;
     part.step[axis] *= stride;
     return part;

@@ -15,6 +15,11 @@
 namespace ops {
 using Steps = std::array<ptrdiff_t, dimensions>;      // in elements, by Dimension
 
+// A layer may be asked whether it would run: it then does all that a run does, but for the samples. Its tensors lie in
+// the first page of memory, where no data ever is.
+constexpr uintptr_t first_page = 4096;
+inline bool is_outline(const void* data) { return reinterpret_cast<uintptr_t>(data) < first_page; }
+
 struct TensorView {
     void* data = nullptr;
     DataType type = DataType::none;
@@ -27,6 +32,8 @@ struct TensorView {
         return n * step[dim_n] + c * step[dim_c] + z * step[dim_d] + y * step[dim_h] + x * step[dim_w];
     }
     int samples() const { return shape.h * shape.w; }                         // of a plane
+    // What a loop over the items goes by: none where the view only outlines samples.
+    int items() const { return is_outline(data) ? 0 : shape.n; }
     bool has_dense_rows() const { return step[dim_w] == 1 && step[dim_h] == shape.w; }
 
     // `count` places along an axis, from `first` on, `stride` apart; a stride of 0 repeats one place.
@@ -72,7 +79,7 @@ ptrdiff_t times(ptrdiff_t a, ptrdiff_t b);
 template <class Visit, class... More> void each_run(Visit&& visit, const TensorView& first, const More&... more) {
     const bool planes = (first.has_dense_rows() && ... && more.has_dense_rows());
     const Shape& shape = first.shape;
-    for (int n = 0; n < shape.n; ++n)
+    for (int n = 0; n < first.items(); ++n)
         for (int c = 0; c < shape.c; ++c)
             for (int z = 0; z < shape.d; ++z)
                 for (int y = 0; y < (planes ? 1 : shape.h); ++y) visit(n, c, y, z, planes ? first.samples() : shape.w);

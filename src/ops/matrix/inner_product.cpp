@@ -119,7 +119,7 @@ int32_t dot(const uint8_t* x, int16_t x_zero, const uint8_t* w, int16_t w_zero, 
 void multiply_bytes(const InnerProductLayer& l, const Product& p, const uint8_t* weights, uint8_t weight_zero,
                     const int32_t* bias, const TensorView& in, const TensorView& out, uint8_t* memory) {
     uint8_t *const x = memory, *const y = x + p.depth;
-    for (int n = 0; n < p.columns; ++n) {
+    for (int n = 0; n < out.items(); ++n) {
         const TensorView from = in.part(dim_n, n, 1), to = out.part(dim_n, n, 1);
         copy(from, TensorView{x, DataType::u8, from.shape}.dense());
         for (ptrdiff_t m = 0; m < p.rows; ++m) {
@@ -152,7 +152,8 @@ int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
                            reinterpret_cast<uint8_t*>(memory.data));
             return tarn_ok;
         } else {
-            multiply_reals(form, weights, bias, in, out, reinterpret_cast<float*>(memory.data));
+            if (out.items())
+                multiply_reals(form, weights, bias, in, out, reinterpret_cast<float*>(memory.data));
             return activate(net, offset, out, l.activation);
         }
     };

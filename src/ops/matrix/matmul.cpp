@@ -74,7 +74,7 @@ void multiply_planes(const Matrices& m, float* memory) {
     const bool halves = m.out.type == DataType::f16;
     float *const for_a = memory, *const for_b = for_a + m.room_for(m.a), *const for_out = for_b + m.room_for(m.b);
     const auto like = [](const TensorView& x, float* room) { return TensorView{room, DataType::f32, x.shape}.dense(); };
-    for (int n = 0; n < m.out.shape.n; ++n)
+    for (int n = 0; n < m.out.items(); ++n)
         for (int c = 0; c < m.out.shape.c; ++c) {
             const TensorView a = plane(m.a, n, c), b = plane(m.b, n, c), out = plane(m.out, n, c);
             const ViewOf<float> left = halves || !a.has_dense_rows() ? like(a, for_a) : a;

@@ -34,7 +34,7 @@ int shape(TarnNet* net, uint32_t offset) {
 // The list is the first indices, in the order of their tensor's elements.
 int by_list(const TensorView& in, const ViewOf<int32_t>& indices, const TensorView& out, Dimension axis) {
     const Shape& listed = indices.shape;
-    for (int k = 0; k < out.shape[axis]; ++k) {
+    for (int k = 0; out.items() && k < out.shape[axis]; ++k) {
         const int row = k / listed.w, plane = row / listed.h;
         const int32_t index = *indices.at(plane / listed.c, plane % listed.c, row % listed.h, k % listed.w);
         if (index < 0 || index >= in.shape[axis]) return tarn_bad_argument;
@@ -48,7 +48,7 @@ int by_tensor(const TensorView& in, const ViewOf<int32_t>& indices, const ViewOf
     for (int k = 0; k < dimensions; ++k)
         if (indices.shape[k] < shape[k]) return tarn_bad_argument;
     const ViewOf<float> first = in.part(axis, 0, shape[axis], 0);         // at place 0 of the axis
-    for (int n = 0; n < shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         for (int c = 0; c < shape.c; ++c)
             for (int y = 0; y < shape.h; ++y)
                 for (int x = 0; x < shape.w; ++x) {

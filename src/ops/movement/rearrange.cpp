@@ -83,6 +83,7 @@ int copy_exactly(const TensorView& from, const TensorView& to) {
 
 int copy_in_order(const TensorView& from, const TensorView& to) {
     if (from.shape.elements() != to.shape.elements()) return tarn_bad_argument;
+    if (is_outline(to.data)) return tarn_ok;
     const uint32_t size = element_size(to.type);
     const auto walk = size == 4 ? walk_in_step<4> : size == 2 ? walk_in_step<2> : walk_in_step<1>;
     walk(Walk(from), Walk(to), ptrdiff_t(to.shape.elements()));

@@ -71,7 +71,7 @@ int swap_blocks(const Grid& grid, uint32_t alignment, const ViewOf<float>& in, c
     };
     if (!holds(in, from_item) || !holds(out, out.step[dim_n])) return tarn_bad_argument;
     const Shape blocks = {1, int32_t(grid.rows), int32_t(grid.columns), int32_t(grid.block)};
-    for (int n = 0; n < out.shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         copy({in.at(0, 0) + n * from_item, DataType::f32, blocks, {0, grid.columns * pitch, pitch, 1, 0}},
              {out.at(n, 0), DataType::f32, blocks, {0, pitch, grid.rows * pitch, 1, 0}});
     return tarn_ok;

@@ -44,7 +44,7 @@ template <class T> void spread_row(const T* from, T* to, ptrdiff_t count, int fa
 
 // The first row of each block is made; the others are copies of it.
 template <class T> void enlarge(const ViewOf<T>& in, const ViewOf<T>& out, int factor, float scale) {
-    for (int n = 0; n < in.shape.n; ++n)
+    for (int n = 0; n < in.items(); ++n)
         for (int c = 0; c < in.shape.c; ++c)
             for (int y = 0; y < in.shape.h; ++y) {
                 T* const first = out.at(n, c, y * factor);

@@ -24,7 +24,7 @@ template <class T> int normalise(TarnNet* net, uint32_t offset, const ViewOf<T>&
     const T* const scales = constant_data<T>(net, offset, 0, in.shape.c);
     const T* const shifts = constant_data<T>(net, offset, constant_count(net, offset) > 1 ? 1 : 0, in.shape.c);
     if (affine && (!scales || !shifts)) return tarn_bad_argument;
-    for (int n = 0; n < in.shape.n; ++n)
+    for (int n = 0; n < in.items(); ++n)
         for (int c = 0; c < in.shape.c; ++c) {
             const Plane<T> plane = plane_of(in, n, c);
             const float mean = float(sum_of(plane) / in.samples());
@@ -42,7 +42,7 @@ template <class T> int normalise(TarnNet* net, uint32_t offset, const ViewOf<T>&
 int normalise(TarnNet* net, uint32_t offset, const ViewOf<uint8_t>& in, const ViewOf<uint8_t>& out) {
     constexpr int factor_bits = 16;
     const float epsilon = at<InstanceNormLayer>(net, offset)->epsilon / (in.scale * in.scale);
-    for (int n = 0; n < in.shape.n; ++n)
+    for (int n = 0; n < in.items(); ++n)
         for (int c = 0; c < in.shape.c; ++c) {
             const Plane<uint8_t> plane = plane_of(in, n, c);
             const int64_t mean = int64_t(sum_of(plane)) / in.samples();

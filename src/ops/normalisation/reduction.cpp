@@ -42,7 +42,7 @@ int reduce_channels(Reduce kind, const ViewOf<float>& in, const ViewOf<float>& o
 template <class T> int reduce_planes(Reduce kind, const ViewOf<T>& in, const ViewOf<T>& out) {
     if (kind != Reduce::mean && (kind != Reduce::sum || is_byte<T>)) return tarn_bad_argument;
     const int64_t samples = in.samples();
-    for (int n = 0; n < in.shape.n; ++n)
+    for (int n = 0; n < in.items(); ++n)
         for (int c = 0; c < in.shape.c; ++c) {
             const double sum = sum_of(plane_of(in, n, c));
             if constexpr (is_byte<T>) *out.at(n, c) = uint8_t((2 * int64_t(sum) + samples) / (2 * samples));

@@ -50,7 +50,7 @@ template <class T> struct Window {
 template <class T, class Visit>
 void each_window(const ViewOf<T>& in, const ViewOf<T>& out, const PoolAxes& axes, Visit&& visit) {
     Window<T> window = {nullptr, in.step[dim_d], in.step[dim_h], {}, {}, {}};
-    for (int n = 0; n < out.shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         for (int c = 0; c < out.shape.c; ++c)
             for (int z = 0; z < out.shape.d; ++z)
                 for (int y = 0; y < out.shape.h; ++y) {

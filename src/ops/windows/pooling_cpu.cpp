@@ -147,7 +147,7 @@ int pool_by_table(TarnNet* net, const PoolState& state, const Pooling& p, const 
     if (!memory.data) return tarn_no_room;
     W* const padded = reinterpret_cast<W*>(memory.data);
     std::fill_n(padded, cells, W{0});
-    for (int n = 0; n < out.shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         for (int c = 0; c < out.shape.c; ++c) {
             for (int y = 0; copied && y < in.shape.h; ++y) {
                 W* const row = padded + (y + p.pads.top) * width + p.pads.left;
@@ -168,7 +168,7 @@ int pool_by_table(TarnNet* net, const PoolState& state, const Pooling& p, const 
 }
 
 template <class T> void pool_planes(PoolKind kind, const ViewOf<T>& in, const ViewOf<T>& out) {
-    for (int n = 0; n < out.shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         for (int c = 0; c < out.shape.c; ++c) {
             const Plane<T> plane = plane_of(in, n, c);
             T& result = *out.at(n, c);

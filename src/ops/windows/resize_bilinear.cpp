@@ -128,7 +128,7 @@ void blend_row(const uint8_t* top, const uint8_t* bottom, int32_t down, const Be
 }
 
 template <class T> void resize(const ViewOf<T>& in, const ViewOf<T>& out, const Between<T>* table, float* rows) {
-    for (int n = 0; n < out.shape.n; ++n)
+    for (int n = 0; n < out.items(); ++n)
         for (int c = 0; c < out.shape.c; ++c)
             for (int y = 0; y < out.shape.h; ++y) {
                 const Between<T>& down = table[out.shape.w + y];

@@ -50,7 +50,7 @@ template <class T> void resize(const ViewOf<T>& in, const ViewOf<T>& out, Neares
     for (int first = 0; first < out.shape.w; first += strip) {
         const int count = std::min(strip, out.shape.w - first);
         for (int i = 0; i < count; ++i) columns[i] = source_of(first + i, steps.across, rounds, in.shape.w);
-        for (int n = 0; n < out.shape.n; ++n)
+        for (int n = 0; n < out.items(); ++n)
             for (int c = 0; c < out.shape.c; ++c)
                 for (int y = 0; y < out.shape.h; ++y) {
                     const T* const from = in.at(n, c, source_of(y, steps.down, rounds, in.shape.h));

@@ -33,7 +33,7 @@ int run(TarnNet* net, uint32_t, uint32_t offset) {
     if (places.shape.h != in.shape.h || places.shape.w != in.shape.w || places.shape.n < in.shape.n ||
         places.shape.c < in.shape.c)
         return tarn_bad_argument;
-    for (int n = 0; n < in.shape.n; ++n)
+    for (int n = 0; n < in.items(); ++n)
         for (int c = 0; c < in.shape.c; ++c) {
             float* const plane = out.at(n, c);
             std::fill_n(plane, out.samples(), 0.0f);

@@ -12,7 +12,7 @@ struct Outcome {
 // The buffers end with their last elements, so that the sanitizer sees a step beyond.
 inline Outcome outcome(Net& net, Tensor result, TarnLayout layout = TarnLayout::nchw) {
     net.b.output(result);
-    OpenNet opened(net.b.finish(Backend::cpu));
+    OpenNet opened(net.b.write(Backend::cpu));
     if (opened.status) return {opened.status, Shape{}};
     std::deque<Constant> inputs;
     for (const Value& x : net.inputs) {
@@ -25,6 +25,7 @@ inline Outcome outcome(Net& net, Tensor result, TarnLayout layout = TarnLayout::
     Tarn_Net_SetOutputLayout(opened.net, 0, uint32_t(layout));
     Tarn_Net_SetOutputData(opened.net, 0, bytes.data());
     const int status = Tarn_Net_Forward(opened.net, nullptr);
+    EXPECT_EQ(guarded([&] { return net.b.finish(Backend::cpu), 0; }), status);
     values.data.assign(bytes.begin(), bytes.end());
     return {status, values};
 }

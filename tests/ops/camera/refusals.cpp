@@ -25,7 +25,7 @@ int status_of(const Layer& l) {
         write_fields({static_cast<uint8_t*>(layer), op.type->record.size}, l.fields);
     };
     b.output(b.add_layer(op, {.inputs = inputs, .format = {.type = l.out, .range = Range{0, 255}}}, fill)[0]);
-    OpenNet opened(b.finish(Backend::cpu));
+    OpenNet opened(b.write(Backend::cpu));
     TarnNet* const net = opened.net;
 
     // The layer runs by itself, on whatever the workspace holds: the net's edges have refusals of their own.

@@ -5,6 +5,8 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "engine/opencl/programs.h"
+
 namespace ops {
 namespace {
 using enum ClLayer::Step;
@@ -66,7 +68,7 @@ ClPass ClLayer::pass(TarnClKernelHandle& kernel, const std::string& name, DataTy
     if (precision == DataType::none) precision = type;
     require(is_real(precision), tarn_unsupported);
     switch (step) {
-    case plan: return {true};
+    case plan: require(tarn_cl_source(name.c_str(), 0, nullptr), tarn_no_backend); return {true};
     case prepare:
         tarn_cl_kernel_create(&kernel, name.c_str(), precision);
         require(kernel.kernel != nullptr, tarn_no_backend);
