@@ -48,7 +48,7 @@ void require(const Condition& holds, int status, const char* reason = "",
 int keep_reason(int status, const char* reason,
                 std::source_location place = std::source_location::current()) noexcept;
 void forget_reason();
-// A line at error priority, unless the status is 0 or 6: what a failure has led to, its status, and the reason, which is
+// A line at error priority, unless the status is 0 or 6: what a failure has led to, its status, and the reason. That is
 // forgotten then.
 void tell(const char* consequence, int status, std::source_location place = std::source_location::current());
 

@@ -60,8 +60,8 @@ int Tarn_Net_Forward(TarnNet* net, const void* options);
 int Tarn_Net_Release(TarnNet* net);
 
 // A caller's buffers: types and layouts are TarnDataType and TarnLayout, dimensions N, C, H, W (, D), and alignments
-// round rows, planes and items up, in elements. Of several camera images in one buffer, each begins two luma planes after
-// the one before on the CPU, and right behind its chroma on the GPUs.
+// round rows, planes and items up, in elements. Of several camera images in one buffer, each begins two luma planes
+// after the one before on the CPU, and right behind its chroma on the GPUs.
 int Tarn_Net_SetInputData(TarnNet* net, uint32_t i, void* data);
 int Tarn_Net_GetInputTensor(TarnNet* net, uint32_t i, TarnTensor** tensor);
 int Tarn_Net_SetInputShape(TarnNet* net, uint32_t i, const int32_t* dims);

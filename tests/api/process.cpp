@@ -142,8 +142,8 @@ TEST(Process, TheLogSaysWhyItFailsOrWhatIsMissing) {
         std::vector<const char*> line;         // parts of it; none: no line
         std::function<int()> call;
     } cases[] = {
-        {"vendor.norvale.vrl_8MBWorkingbuffer", "1", no_memory, {"NOR_VRL_Process", "tenebra_run_main.cpp", "1572864 bytes"},
-         [&] { return run({1024, 768}); }},
+        {"vendor.norvale.vrl_8MBWorkingbuffer", "1", no_memory,
+         {"NOR_VRL_Process", "tenebra_run_main.cpp", "1572864 bytes"}, [&] { return run({1024, 768}); }},
         {"vendor.norvale.vrl_8MBWorkingbuffer", "1", ok, {"keeps its noise", "ai/denoise_burst.cpp", " bytes"},
          [&] { return run({640, 480}); }},
         {"neuron_orders", "identity fail=2", ok, {"keeps its noise"}, [&] { return run({640, 480}); }},
