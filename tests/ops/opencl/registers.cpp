@@ -107,7 +107,7 @@ TEST(OpenClKernels, FitAPhonesRegisters) {
         EXPECT_EQ(failed[i], 0) << names[i];
         if (in_memory[i]) large.insert(names[i]);
     }
-    // These sum so much at once that a few values have to wait. Our own networks use none of them.
+    // These sum so much at once that a few values have to wait.
     EXPECT_EQ(large, (std::set<std::string>{
         "conv_k4x4_s2x2_d1x1", "deconv_k16x16_s8x8_d1x1", "deconv_k3x3_s2x2_d1x1", "deconv_k3x3_s2x2_d1x1_p1x1",
         "group_conv_k1x1_s1x4_d1x1", "group_conv_k4x4_s2x2_d1x1", "group_conv_k5x5_s1x1_d1x1",
