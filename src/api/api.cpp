@@ -15,19 +15,25 @@ namespace {
 // The pipeline's settings are those of the whole process: while one handle is at work, others wait.
 std::mutex at_work;
 
-// An exported function: the log says why it fails.
-template <class Body> int answer(Body&& body, const char* function = __builtin_FUNCTION()) {
+// The exported functions: the log says why they fail.
+template <class Body> int one_at_a_time(Body&& body, const char* function = __builtin_FUNCTION()) {
+    const std::lock_guard lock(at_work);
+    forget_reason();                           // of what went wrong in an earlier call, and did no harm
     const int status = guarded(body);
     tell(function, status);
     return status;
 }
 
-template <class Body> int one_at_a_time(Body&& body, const char* function = __builtin_FUNCTION()) {
-    return answer([&] {
-        const std::lock_guard lock(at_work);
-        forget_reason();                       // of what went wrong in an earlier call, and did no harm
-        return body();
-    }, function);
+// What the one at work keeps of its own failures isn't touched.
+template <class Body> int at_any_time(Body&& body, const char* function = __builtin_FUNCTION()) {
+    try {
+        body();
+        return ok;
+    } catch (const Fault& fault) {
+        return tell(function, fault);
+    } catch (const std::exception& failure) {
+        return tell(function, Fault(no_memory, failure.what()));
+    }
 }
 
 size_t work_buffer_size(int64_t pixels) {
@@ -86,7 +92,8 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
         __tag_rect* crop, const Cancel& cancel) {
     check_burst(context, image);
     const std::vector<_tag_RAWImage> frames = raw_frames(context);
-    const _tag_RAWImage& brightest = *std::ranges::max_element(frames, {}, exposure);
+    const auto brightness = [](const _tag_RAWImage& frame) { return std::pair(exposure(frame), frame.totalGain); };
+    const _tag_RAWImage& brightest = *std::ranges::max_element(frames, {}, brightness);
     TenebraInitParam& setup = context.init_param;
     Faces faces;
     select_tuning(&setup.tuning, tuning, brightest.totalGain * brightest.adrcGain * 100);
@@ -110,7 +117,7 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
 }
 
 int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height) {
-    return answer([&] {
+    return at_any_time([&] {
         require(handle, bad_argument);
         *handle = nullptr;
         auto context = std::make_unique<VrlContext>();
@@ -126,7 +133,6 @@ int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_
         }
         *handle = context.release();
         require(has_size, bad_argument, "width and height must be positive");
-        return ok;
     });
 }
 
@@ -149,7 +155,7 @@ int NOR_VRL_PreProcess(VrlContext* context) {
 }
 
 int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images) {
-    return answer([&] {
+    return at_any_time([&] {
         require(context && info && images, bad_argument);
         require(context->pipeline, not_set_up, "NOR_VRL_PreProcess comes first");
         const int32_t i = images->frame_index, count = images->frame_count;
@@ -169,7 +175,6 @@ int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const
         context->frame_infos[i] = *info;
         default_black_levels(context->frame_infos[i], image.u32PixelArrayFormat);
         context->added[i] = true;
-        return ok;
     });
 }
 

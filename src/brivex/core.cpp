@@ -69,7 +69,7 @@ void* qm::fastMalloc(size_t size) {
     }
     if (!raw) {
         qm::printf(0, "Failed to allocate %llu bytes\n", static_cast<unsigned long long>(size));
-        throw Fault(no_memory);
+        throw Fault(no_memory, "no room for " + std::to_string(size) + " bytes");
     }
     const uintptr_t aligned = (reinterpret_cast<uintptr_t>(raw) + room - 1) & ~uintptr_t{alignment - 1};
     void** const block = reinterpret_cast<void**>(aligned);

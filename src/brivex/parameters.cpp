@@ -15,13 +15,13 @@ enum Pattern { Raw_Patt_RGGB, Raw_Patt_BGGR, Raw_Patt_GRBG, Raw_Patt_GBRG, Raw_P
 
 #define BRIVEX_CHECK(...) \
     do { \
-        if (!(__VA_ARGS__)) refuse("brivex_check failed : " #__VA_ARGS__ "\n"); \
+        if (!(__VA_ARGS__)) refuse("brivex_check failed : " #__VA_ARGS__); \
     } while (false)
 
 [[noreturn]] void refuse(const char* line) {
-    qm::printf(0, "%s", line);
+    qm::printf(0, "%s\n", line);
     errno = EINVAL;
-    throw Fault(bad_argument);
+    throw Fault(bad_argument, line);
 }
 
 void brivex_decode_raw_format(uint32_t code, int* pattern, int* depth) {

@@ -121,7 +121,10 @@ int QHDRP_ProcessFrames_MT(HDRPHandle* handle, std::span<const KVIMOFFSCREEN> fr
         const auto has_enough = [](const QHDRP_RegisterTask& task) { return task.found.points >= enough_points; };
         const auto unaligned = std::ranges::partition(tasks, has_enough);
         if (!unaligned.empty() && is_raw_frame(frames[0]))
-            align_by(unaligned, in_even_tones(frames[size_t(reference)], handle->params, working.factor));
+            tell("faint texture isn't looked at", guarded([&] {
+                align_by(unaligned, in_even_tones(frames[size_t(reference)], handle->params, working.factor));
+                return ok;
+            }));
 
         int aligned = 0;
         for (const QHDRP_RegisterTask& task : tasks) {

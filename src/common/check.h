@@ -48,9 +48,10 @@ void require(const Condition& holds, int status, const char* reason = "",
 int keep_reason(int status, const char* reason,
                 std::source_location place = std::source_location::current()) noexcept;
 void forget_reason();
-// A line at error priority, unless the status is 0 or 6: what a failure has led to, its status, and the reason. That is
-// forgotten then.
+// A line at error priority, unless the status is 0 or 6: the reason, which is forgotten then, and what it has led to.
 void tell(const char* consequence, int status, std::source_location place = std::source_location::current());
+// The same for a fault that nobody has passed on as a status. Returns that.
+int tell(const char* consequence, const Fault& fault);
 
 // Runs the body of a function whose caller may be C, or a thread: nothing thrown gets out. What isn't a Fault comes
 // from below, mostly for want of memory.

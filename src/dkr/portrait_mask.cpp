@@ -39,18 +39,26 @@ int32_t in_degrees(int32_t rotation) {
 }
 
 // Brings a dark scene to an ordinary brightness: the network has learned from daylight pictures. A bright one has 1.
-// Nine tenths of the picture decide, so that a lamp or a lit window doesn't.
-float gain_to_daylight(const _tag_RAWImage& frame, cv::Size thumbnail) {
-    constexpr float ordinary = 0.25f;          // of the full scale, linear
-    constexpr int of_a_block = 16;             // samples
-    std::vector<int32_t> light(size_t(thumbnail.area()));
+// Nine tenths of the picture decide, so that a lamp or a lit window doesn't; but a face that is lit itself isn't burnt.
+float gain_to_daylight(const _tag_RAWImage& frame, cv::Size thumbnail, const __tag_rect& face) {
+    constexpr float ordinary = 0.25f, most = 256;             // ordinary: of the full scale, linear
+    constexpr int of_a_block = 16;                            // samples
+    cv::Mat1i light(thumbnail);
     each_block<Green::sum>(InS16(samples(frame)), thumbnail, _tag_NOR_BAYER_PATITEMN(frame.bayer),
                            [&](int y, int x, const BlockSums& sums) {
-        light[size_t(y * thumbnail.width + x)] = sums.r + sums.g + sums.b;
+        light(y, x) = sums.r + sums.g + sums.b;
     });
-    const auto bright = light.begin() + ptrdiff_t(light.size()) * 9 / 10;
-    std::ranges::nth_element(light, bright);
-    return std::max(1.0f, ordinary * float(of_a_block << frame.bitDepth) / float(std::max(*bright, 1)));
+    const auto exceeded_by = [](const cv::Mat1i& part, double share) {
+        std::vector<int32_t> sorted(part.begin(), part.end());
+        const auto place = sorted.begin() + ptrdiff_t(double(sorted.size()) * (1 - share));
+        std::ranges::nth_element(sorted, place);
+        return *place;
+    };
+    int32_t bright = exceeded_by(light, 0.1);
+    const cv::Rect inside = cv::Rect(cv::Point(face.left, face.top) / 4, cv::Point(face.right, face.bottom) / 4) &
+                            cv::Rect({}, thumbnail);
+    if (!inside.empty()) bright = std::max(bright, exceeded_by(light(inside), 0.5));
+    return std::clamp(ordinary * float(of_a_block << frame.bitDepth) / float(std::max(bright, 1)), 1.0f, most);
 }
 
 // As the network sees it: turned, and of its size.
@@ -79,7 +87,7 @@ cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle, uint8_t
 int getportraitmask(const _tag_RAWImage& frame, cv::Mat& mask, faceInfo& faces) {
     if (faces.count == 0) return ok;
     cv::Mat gained(frame.height / 4, frame.width / 4, CV_8UC3), plain(gained.size(), CV_8UC3);
-    const float gain = gain_to_daylight(frame, plain.size());
+    const float gain = gain_to_daylight(frame, plain.size(), faces.rects[0]);
     const float gains[] = {gain, gain, gain};  // not the digital gain: that one comes after the rounding to 10 bits
     spit_raw_bgr_down4(retyped(samples(frame), CV_16SC1), gained, plain, gains, _tag_NOR_BAYER_PATITEMN(frame.bayer),
                        1.0f, 0, frame.bitDepth, false);

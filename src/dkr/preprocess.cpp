@@ -112,14 +112,15 @@ void even_out_black_levels(Frames& frames) {
     }
 }
 
-// The merges know one digital gain, too. Frames of one exposure get the lowest of theirs: their samples get the rest.
+// The merges know one digital gain, too. Frames of one exposure get the lowest of theirs, but no less than 1, which would
+// clip the others: their samples get the rest.
 void even_out_isp_gains(Frames& frames) {
     for (auto from = frames.begin(), to = from; from != frames.end(); from = to) {
         to = std::adjacent_find(from, frames.end(), next_level);
         if (to != frames.end()) ++to;
-        const float least = std::min_element(from, to, [](const auto& a, const auto& b) {
-            return a.ispGain < b.ispGain;
-        })->ispGain;
+        const auto [darker, brighter] = std::ranges::minmax_element(from, to, {}, &_tag_RAWImage::ispGain);
+        if (darker->ispGain == brighter->ispGain) continue;
+        const float least = std::max(darker->ispGain, 1.0f);
         for (_tag_RAWImage& frame : std::span(from, to)) {
             if (frame.ispGain == least) continue;
             const float rest = frame.ispGain / least;
@@ -242,6 +243,7 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
         // Without memory all frames but the first are lost. A refusal leaves them alone, and the burst goes on.
         const int status = fuse(middle, setup);
         if (status == no_memory) return no_memory;
+        tell("the middle exposure keeps its noise", status);
         // The result is in both of the first two frames, exposed like the sharper one.
         const _tag_RAWImage& fused = middle[0];
         if (status == ok) copy_exposure(fused, working[size_t(levels - 2)]);

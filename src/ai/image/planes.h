@@ -10,7 +10,9 @@
 
 // What a kernel answers in place of 0. It has written nothing then.
 constexpr int null_pointer = -1, out_of_range = -2;
-inline void require_ok(int status) { require(status == ok, status); }
+inline void require_ok(int status, std::source_location place = std::source_location::current()) {
+    require(status == ok, status, "", place);
+}
 
 // NV12 and NV21 have a plane of luma, and one of chroma with a pair for each 2 x 2 pixels: U, V in NV12, V, U in NV21.
 enum PixelFormat : uint32_t { format_bgr = 513, format_gray = 1793, format_nv12 = 2049, format_nv21 = 2050 };
