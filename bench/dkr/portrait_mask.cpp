@@ -1,12 +1,9 @@
-// What the portrait mask of a 12-megapixel frame costs from the second burst on, beside the AI denoise of that frame.
+// What the portrait mask of a 12-megapixel frame costs beside the AI denoise of that frame.
 #include "dkr/portrait_mask.h"
-
-#include <optional>
 
 #include "ai/ai.h"
 #include "bench.h"
 #include "support/night_burst.h"
-#include "support/without_opencl.h"
 
 int main() {
     NightBurst burst = shoot({.size = {4000, 3000}, .ev = {0}, .face = true});
@@ -25,16 +22,8 @@ int main() {
     faceInfo faces = {1, &rect, &rotation};
     cv::Mat mask;
     int status = ok;
-    for (const bool on_opencl : {false, true}) {
-        std::optional<WithoutOpenCl> cpu;
-        if (!on_opencl) cpu.emplace();
-        const std::shared_ptr<void> runtime = keep_gpu_runtime();
-        if (on_opencl && !runtime) break;
-        status |= getportraitmask(frame, mask, faces);
-        compare(on_opencl ? "portrait mask on OpenCL" : "portrait mask on the CPU",
-                [&] { status |= getportraitmask(frame, mask, faces); }, "denoising the frame",
-                [&] { status |= AIDenoise_Process(denoise, &param, frame.data, nullptr, nullptr); });
-    }
+    compare("portrait mask", [&] { status |= getportraitmask(frame, mask, faces); }, "denoising the frame",
+            [&] { status |= AIDenoise_Process(denoise, &param, frame.data, nullptr, nullptr); });
     AIDenoise_GPUPrePostUninit(nullptr, denoise, &param);
     AIDenoise_Uninit(denoise, &param);
     return status;

@@ -65,7 +65,10 @@ float gain_to_daylight(const _tag_RAWImage& frame, cv::Size thumbnail, const __t
 cv::Mat1b upright_mask(Stages& stage, const cv::Mat& bgr, int32_t angle, uint8_t resize_mode) {
     Segmentation seg;
     log_at(2, "USE QSEG_MODEL_GM_N_PT430001_191205_HALF_NETGPU");
-    require_ok(stage("QSEG_Init", [&] { return QSEG_Init(seg.manager, portrait_model_id, &seg.handle); }));
+    // No burst waits for a compiler: the processor has its mask before a GPU has its programs.
+    require_ok(stage("QSEG_Init", [&] {
+        return QSEG_Init(seg.manager, portrait_model_id, &seg.handle, QSegUnit::processor);
+    }));
     int32_t width = 0, height = 0, channels = 0;
     require_ok(stage("QSEG_GetSegWHC", [&] { return QSEG_GetSegWHC(seg.handle, &width, &height, &channels); }));
 

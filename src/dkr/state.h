@@ -29,5 +29,4 @@ struct TenebraState {
     int64_t enable_hvx = 0;
     bool skipAID = false;      // there is no model
     int32_t ai_model_index_cur = 0;
-    std::shared_ptr<void> gpu_runtime;   // from the first portrait mask on: the next burst finds its programs compiled
 };

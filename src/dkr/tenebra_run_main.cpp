@@ -168,10 +168,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (merge_status != ok) return merge_status;
 
     cv::Mat portrait_mask;
-    const int mask_status = stage("getportraitmask", [&] {
-        if (setup.faces.count > 0 && !state.gpu_runtime) state.gpu_runtime = keep_gpu_runtime();
-        return getportraitmask(merged, portrait_mask, setup.faces);
-    });
+    const int mask_status =
+        stage("getportraitmask", [&] { return getportraitmask(merged, portrait_mask, setup.faces); });
     // The engine's own numbers would mean other things to the caller.
     if (mask_status != ok) return (mask_status == bad_argument ? bad_argument : no_memory) | (ai ? ai->release() : ok);
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;

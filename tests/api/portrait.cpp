@@ -4,9 +4,9 @@
 #include "camera.h"
 #include "common/log.h"
 #include "support/data_folder.h"
+#include "support/opencl.h"
 #include "support/photograph.h"
 #include "support/sweep.h"
-#include "support/without_opencl.h"
 
 namespace {
 Shot with_a_face(Camera& camera, const NightBurst& burst, const VrlTuningBlock* tuning = nullptr, int rotation = 0) {
@@ -16,15 +16,16 @@ Shot with_a_face(Camera& camera, const NightBurst& burst, const VrlTuningBlock* 
     return camera.take(burst, {.faces = &faces, .tuning = tuning});
 }
 
-void expect_a_mask_of_the_person(float light, bool on_opencl) {
+void expect_a_mask_of_the_person(float light) {
     const DataFolder dumps("/data/local/tmp/vesperine_console/output");
     const NightBurst burst = shoot(photograph_at_night(light));
     Camera camera(burst.options.size);
     set_log_level(4);
+    test_opencl::fail_call(0);
     const int status = with_a_face(camera, burst).status;
     set_log_level(0);
     ASSERT_EQ(status, ok);
-    EXPECT_EQ(test_opencl::objects() > 0, on_opencl);      // the handle keeps the programs for the next burst
+    EXPECT_EQ(test_opencl::fail_call(0), 0);               // no burst waits for a GPU's compiler
     cv::Mat1b mask(burst.options.size / 4);
     std::ifstream dump(dumps.path / "seg_portrait_resize.raw", std::ios::binary);
     ASSERT_TRUE(dump.read(mask.ptr<char>(), std::streamsize(mask.total())));
@@ -36,14 +37,7 @@ void expect_a_mask_of_the_person(float light, bool on_opencl) {
 
 TEST(Portrait, TheMaskCoversThePersonAlsoInTheDark) {
     SWEEP();
-    for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light, true);
-    EXPECT_EQ(test_opencl::objects(), 0);
-}
-
-TEST(Portrait, ABurstGetsItsMaskWithoutOpenCl) {
-    SWEEP();
-    const WithoutOpenCl cpu;
-    expect_a_mask_of_the_person(1.0f / 32, false);
+    for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light);
 }
 
 TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
@@ -65,7 +59,5 @@ TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
     const auto gained = [&](cv::Rect at) { return roughness(grainy.picture, at) / roughness(smooth.picture, at); };
     EXPECT_GT(gained(places.face), 1.05);      // most of its roughness is its own
     for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) EXPECT_NEAR(gained(wall), 1, 0.02);
-    const int programs = test_opencl::objects();
     EXPECT_EQ(with_a_face(camera, burst, nullptr, 45).status, bad_argument);
-    EXPECT_EQ(test_opencl::objects(), programs);           // the next burst still finds them compiled
 }

@@ -24,8 +24,8 @@ struct CancelsBeside {
 };
 static_assert(offsetof(CancelsBeside, reference) == 2 * sizeof(void*));
 
-// A person, whose mask is found on the GPU while the denoise works there too.
-struct PortraitOnGpu {
+// A person, denoised on the GPU.
+struct PersonOnGpu {
     int run(cv::Mat1w& result, int32_t rotation = 0) {
         const cv::Rect face = PhotographPlaces(burst.options.size).face;
         __tag_rect rect = {face.x, face.y, face.br().x, face.br().y};
@@ -117,30 +117,30 @@ TEST(AiRun, ABurstGoesOnWithoutIt) {
     MMemMgrDestroy(memory);
 }
 
-TEST(AiRun, SharesTheGpuWithThePortraitNet) {
+TEST(AiRun, GivesTheSameBitsOnTheGpuEachTime) {
     NEEDS_OPENCL();
-    PortraitOnGpu portrait;
+    PersonOnGpu person;
     cv::Mat1w first, again;
-    ASSERT_EQ(portrait.run(first), ok);
+    ASSERT_EQ(person.run(first), ok);
     for (int i = 1; i < 10; ++i) {
-        ASSERT_EQ(portrait.run(again), ok);
+        ASSERT_EQ(person.run(again), ok);
         EXPECT_EQ(cv::norm(first, again, cv::NORM_INF), 0) << i;
     }
-    portrait.pipeline.setup->ai_workmode = 0;
-    ASSERT_EQ(portrait.run(again), ok);
+    person.pipeline.setup->ai_workmode = 0;
+    ASSERT_EQ(person.run(again), ok);
     EXPECT_GT(cv::norm(first, again, cv::NORM_INF), 0);
 }
 
 TEST(AiRun, AFailedReleaseShowsInTheStatusOfAFailedMask) {
     NEEDS_OPENCL();
     constexpr int no_right_angle = 45, out_of_resources = -5;
-    PortraitOnGpu portrait;
+    PersonOnGpu person;
     cv::Mat1w result;
     for (int i = 0; i < 2; ++i) {   // the first run makes calls that no later one makes
         test_opencl::fail_call(0);
-        EXPECT_EQ(portrait.run(result, no_right_angle), bad_argument);
+        EXPECT_EQ(person.run(result, no_right_angle), bad_argument);
     }
     test_opencl::fail_call(test_opencl::fail_call(0));
-    EXPECT_EQ(portrait.run(result, no_right_angle), bad_argument | out_of_resources);
+    EXPECT_EQ(person.run(result, no_right_angle), bad_argument | out_of_resources);
     test_opencl::fail_call(0);
 }

@@ -8,7 +8,6 @@
 #include "ai/portrait/tarn_net.h"
 #include "ai/portrait/temporal_smooth.h"
 #include "ai/portrait/two_stage.h"
-#include "engine/opencl/opencl.h"
 
 namespace {
 void take_model(QSegHandle& handle, QSegModelDesc& model) {
@@ -48,12 +47,12 @@ void QSEG_GetVersion(QSegVersion* version) {
                 "Norvale Vesperine; the file NOTICE has the licence of the network"};
 }
 
-int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle) {
+int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle, QSegUnit unit) {
     return guarded([&] {
         const ModelTraits* const traits = model_traits(model_id);
         require(handle && !*handle && traits, bad_argument);
         *handle = new QSegHandle(mem, model_id);
-        const int status = guarded([&] { return set_up(**handle, false); });
+        const int status = guarded([&] { return set_up(**handle, unit == QSegUnit::processor); });
         if (status == ok || !(*handle)->on_gpu) return status;
         forget_reason();
         return set_up(**handle, true);         // a phone's driver may refuse a kernel that others build
@@ -107,9 +106,4 @@ int QSEG_DoSegment_SoftMaskOut(QSegHandle* handle, const uint8_t* picture, uint8
         if (handle->temporal_enable) QSEG_TemporalSmooth(*handle, mask);   // when that fails, the mask is good as it is
         return ok;
     });
-}
-
-std::shared_ptr<void> keep_gpu_runtime() {
-    const auto runtime = std::make_shared<ClReference>();
-    return *runtime ? runtime : nullptr;
 }

@@ -11,7 +11,6 @@
 // engine's statuses and those of the image kernels pass through.
 #pragma once
 #include <cstdint>
-#include <memory>
 
 #include "ai/portrait/rect.h"
 #include "norvale_vrl.h"
@@ -26,10 +25,13 @@ struct QSegVersion {
 };
 void QSEG_GetVersion(QSegVersion* version);
 
+// The GPU is quicker for many pictures, where there is one; for the first it has to compile some thirty programs.
+enum class QSegUnit { gpu, processor };
+
 // Models 23 and 5070 work at 320 x 320, model 97 at 288 x 288. *handle is null before.
 // 2: an id that nobody knows, and no handle; 12: a model that this library doesn't bring; 1: no room for its net.
 constexpr int qseg_no_model = 12;
-int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle);
+int QSEG_Init(MemMgrHandle mem, int32_t model_id, QSegHandle** handle, QSegUnit unit = QSegUnit::gpu);
 void QSEG_Uninit(QSegHandle** handle);
 
 // Of the network's output. Its first channel is the background: the mask has a plane for each of the others.
@@ -43,7 +45,3 @@ enum QSegResize : uint8_t { qseg_bilinear, qseg_shrink, qseg_area };
 int QSEG_PreProcess(QSegHandle* handle, const KVIMOFFSCREEN* image, const QSegRect* crop, uint32_t rotation,
                     uint8_t* picture, uint8_t mode);
 int QSEG_DoSegment_SoftMaskOut(QSegHandle* handle, const uint8_t* picture, uint8_t* mask);
-
-// The OpenCL runtime ends with its last user, and takes the compiled programs along. Who makes one handle after the
-// other keeps this meanwhile. Null: there is no OpenCL.
-std::shared_ptr<void> keep_gpu_runtime();

@@ -9,6 +9,7 @@
 #include "ai/portrait/input.h"
 #include "ai/portrait/segmentation.h"
 #include "ai/portrait/tarn_net.h"
+#include "engine/opencl/opencl.h"
 #include "support/photograph.h"
 #include "support/sweep.h"
 #include "support/without_opencl.h"
@@ -202,7 +203,7 @@ TEST(Segmentation, AnyAllocationMayFail) {
     SWEEP();
     const cv::Mat3b picture = photograph();
     const Yuv yuv(picture, format_nv21);
-    const std::shared_ptr<void> runtime = keep_gpu_runtime();
+    const ClReference runtime;                             // keeps the compiled programs from handle to handle
     EXPECT_EQ(Segmentation(5070).status, ok);              // compiles the programs
     const int held = host::blocks_held(), objects = test_opencl::objects();
     for (int n = 1, asked = 1; n <= asked + 1; ++n) {
