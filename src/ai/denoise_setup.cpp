@@ -28,6 +28,9 @@ constexpr std::initializer_list<uint8_t> unit_network = {
 #include "unit_network.inc"
 };
 
+// Tiles at a time. On the processor, the third one has strips for cores that the other two leave idle.
+constexpr uint32_t usual_instances = unit_network.size() ? 2 : 3;
+
 // A network in the container that the client knows.
 std::vector<std::byte> container(const std::vector<std::byte>& network) {
     constexpr uint32_t offset = 216;
@@ -54,7 +57,7 @@ int AIDenoise_CreateNpuNets(AIDenoiseHandle& handle) {
     const NpuModelArray model = {int32_t(bytes.size()), bytes.data()};
     for (uint32_t i = 0; i < handle.instance_count; ++i) {
         auto& [network, pool] = handle.instances[i];
-        network = mcMorlinetMTK_NPUCreateFromArray(1, &model);
+        network = mcMorlinetMTK_NPUCreateFromArray(1, &model, handle.instances[0].network);
         if (!network) {
             log_as(ai_denoise_tag, "mcMorlinetMTK_NPUCreateFromArray failed! \n");
             return keep_reason(networks_failed, "the neural runtime refuses the denoise network");
@@ -139,7 +142,7 @@ void AIDenoise_GetDefaultParam(AIDenoiseParam* param) {
 }
 
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param) {
-    return AIDenoise_InitNet(handle, param, 2);
+    return AIDenoise_InitNet(handle, param, usual_instances);
 }
 
 int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam*) {

@@ -31,6 +31,10 @@ void take_own_runtime(NPU_handle& handle) {
     });
 }
 
+bool has_own_runtime(const NPU_handle& handle) {
+    return handle.vpuRuntime && handle.call.release == NeuronRuntime_release;
+}
+
 bool NPU_LoadRuntime(NPU_handle& handle) {
     for (const char* const path : {"/vendor/lib64/libneuron_runtime.so", "/odm/lib64/libneuron_runtime.so"})
         handle.library.open(path, VendorLibrary::or_its_stand_in);
@@ -116,7 +120,7 @@ NPU_handle::~NPU_handle() {
     MMemFree(nullptr, DlaData);
 }
 
-int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size) {
+int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size, const NPU_handle* neighbour) {
     *handle = nullptr;
     std::unique_ptr<NPU_handle> made(new (std::nothrow) NPU_handle);
     if (!made) {
@@ -156,7 +160,9 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
     made->call.getVersion(version);
     const NeuronEnvironment environment = {.device = neuron_unit, .reserved = {}};
     if (made->call.create(&environment, &made->vpuRuntime) != 0) return -1;
-    if (made->call.loadNetworkFromBuffer(made->vpuRuntime, made->DlaData + offset, network_size) != 0) return -1;
+    const bool shares = neighbour && has_own_runtime(*neighbour) && has_own_runtime(*made);
+    if (shares) NeuronRuntime_shareNetwork(made->vpuRuntime, neighbour->vpuRuntime);
+    else if (made->call.loadNetworkFromBuffer(made->vpuRuntime, made->DlaData + offset, network_size) != 0) return -1;
     const NeuronQoS options = quality_of_service();
     made->call.setQoSOption(made->vpuRuntime, &options);
     *handle = made.release();

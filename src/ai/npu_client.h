@@ -65,14 +65,17 @@ struct NPU_handle {
 };
 
 // From a file when there is a path, else from the bytes. 1: the file can't be opened; −1: anything else.
-int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size);
+// A neighbour has the same model: in our own runtime both share one network, and run side by side.
+int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t size,
+             const NPU_handle* neighbour = nullptr);
 int NPU_Run(NPU_handle* handle, const NpuRunParam* run);
 int NPU_UnInit(NPU_handle* handle);
 int NPU_CloseRuntime(VendorLibrary& library);   // 0
 
-inline NPU_handle* mcMorlinetMTK_NPUCreateFromArray(int, const NpuModelArray* model) {
+inline NPU_handle* mcMorlinetMTK_NPUCreateFromArray(int, const NpuModelArray* model,
+                                                    const NPU_handle* neighbour = nullptr) {
     NPU_handle* handle;
-    NPU_Init(&handle, nullptr, model->data, model->size);
+    NPU_Init(&handle, nullptr, model->data, model->size, neighbour);
     return handle;
 }
 inline int mcMorlinetMTK_NPURun(NPU_handle* handle, int, const NpuRunParam* run) { return NPU_Run(handle, run); }

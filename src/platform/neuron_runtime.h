@@ -40,4 +40,8 @@ int NeuronRuntime_setOutput(void* runtime, uint64_t index, void* buffer, size_t 
 int NeuronRuntime_inference(void* runtime);
 void NeuronRuntime_release(void* runtime);
 int NeuronRuntime_getVersion(uint32_t version[4]);
+
+// Of our own runtime alone. In place of loading: takes the network of another instance, which may run at the same time.
+// They share its threads, and what those work in.
+void NeuronRuntime_shareNetwork(void* runtime, void* other);
 }

@@ -19,7 +19,7 @@ struct Instance {
 #ifndef NORVALE_ON_PHONE
     Orders orders;
 #endif
-    std::optional<Strips> strips;
+    std::shared_ptr<Strips> strips;
     const int16_t* input = nullptr;
     int16_t* output = nullptr;
 
@@ -47,10 +47,12 @@ int NeuronRuntime_loadNetworkFromBuffer(void* runtime, const void* data, size_t 
         const std::optional<TileNetwork> network = from_bytes({static_cast<const std::byte*>(data), size});
         require(network && network->mark == mark, bad_argument);
         instance(runtime).input = instance(runtime).output = nullptr;   // they fitted the network before
-        instance(runtime).strips.emplace(*network);
+        instance(runtime).strips = std::make_shared<Strips>(*network);
         return ok;
     });
 }
+
+void NeuronRuntime_shareNetwork(void* runtime, void* other) { instance(runtime).strips = instance(other).strips; }
 
 int NeuronRuntime_getInputSize(void* runtime, uint64_t index, size_t* bytes) {
     *bytes = instance(runtime).tile_bytes();

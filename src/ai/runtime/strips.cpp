@@ -1,11 +1,11 @@
 #include "ai/runtime/strips.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "ai/host_tensor.h"
 #include "common/fixed_point.h"
-#include "common/thread.h"
 
 namespace {
 constexpr int spare_rows = 16;        // on each inner side of a strip: computed, but wrong
@@ -16,32 +16,35 @@ constexpr int longest_side = 4096;
 using Dims = std::array<int32_t, dimensions>;
 }
 
-// Every so manyth strip of a tile.
-struct Strips::Job {
-    const Strips* strips;
-    int worker;
+// A tile on its way. Each of the workers on it takes the next strip that nobody has begun.
+struct Strips::Tile {
+    Strips* strips;
     const int16_t* in;
     int16_t* out;
-    int status;
+    std::atomic<int> next = 0, status = tarn_ok;
 
-    static void* run(void* self) {
-        auto& [strips, worker, in, out, status] = *static_cast<Job*>(self);
-        for (int strip = worker; strip < strips->count_ && status == tarn_ok; strip += strips->worker_count_)
-            status = strips->run_strip(strips->workers_[size_t(worker)], strip, in, out);
+    static void* work(void* self) {
+        auto& [strips, in, out, next, status] = *static_cast<Tile*>(self);
+        Worker* const worker = strips->take_idle_worker();
+        for (int strip; status == tarn_ok && (strip = next++) < strips->count_;)
+            if (const int failure = strips->run_strip(*worker, strip, in, out)) status = failure;
+        strips->give_back(worker);
         return nullptr;
     }
 };
 
 Strips::Strips(const TileNetwork& network)
-    : tile_rows_(network.rows), row_words_(size_t(network.columns) * tile_channels) {
+    : tile_rows_(network.rows), row_words_(size_t(network.columns) * tile_channels),
+      pool_(TaskPool_Create(nullptr, most_workers)), workers_(size_t(TaskPool_WorkerCount(pool_.get()))) {
     const auto possible = [](int side) { return side > 0 && side <= longest_side; };
     require(possible(network.rows) && possible(network.columns), tarn_mismatch);
-    const auto open = [&](Worker& worker) {
+    require(pool_, no_memory);
+    for (Worker& worker : workers_) {
         if (const int status = worker.model.open(nullptr, network.graph, network.weights)) throw Fault(status);
-        return worker.model.net();
-    };
+        idle_.push_back(&worker);
+    }
 
-    TarnNet* const net = open(workers_[0]);
+    TarnNet* const net = workers_[0].model.net();
     Dims in = {}, out = {};
     Tarn_Net_GetInputDims(net, 0, in.data(), dimensions);
     Tarn_Net_GetOutputDims(net, 0, out.data(), dimensions);
@@ -53,12 +56,20 @@ Strips::Strips(const TileNetwork& network)
         require(strip_rows_ % origin_multiple == 0 && tile_rows_ % origin_multiple == 0, tarn_mismatch);
         count_ = 1 + (tile_rows_ - strip_rows_ + step() - 1) / step();
     }
+    for (Worker& worker : workers_) bind(worker, network.columns);
+}
 
-    worker_count_ = std::min(count_, most_workers);
-    for (Worker& worker : std::span(workers_).first(size_t(worker_count_))) {
-        if (!worker.model.net()) open(worker);
-        bind(worker, network.columns);
-    }
+// There is one for each thread of the pool.
+Strips::Worker* Strips::take_idle_worker() {
+    const std::lock_guard lock(mutex_);
+    Worker* const worker = idle_.back();
+    idle_.pop_back();
+    return worker;
+}
+
+void Strips::give_back(Worker* worker) {
+    const std::lock_guard lock(mutex_);
+    idle_.push_back(worker);
 }
 
 // Says all about the buffer that a model could say otherwise: the engine stays inside it.
@@ -92,20 +103,11 @@ int Strips::run_strip(const Worker& worker, int strip, const int16_t* in, int16_
 
 // Not OpenCV's threads: those serve one caller at a time, and the merge beside the denoise needs them.
 int Strips::run(const int16_t* in, int16_t* out) {
-    Job jobs[most_workers] = {};
-    ThreadHandle threads[most_workers] = {};
-    for (int i = 0; i < worker_count_; ++i) {
-        jobs[i] = {this, i, in, out, tarn_ok};
-        if (i) threads[i] = createThread(Job::run, &jobs[i]);
-    }
-    for (int i = 0; i < worker_count_; ++i)
-        if (!threads[i]) Job::run(&jobs[i]);
-
-    int status = tarn_ok;
-    for (int i = 0; i < worker_count_; ++i) {
-        joinThread(threads[i]);
-        releaseThread(threads[i]);
-        if (status == tarn_ok) status = jobs[i].status;
-    }
-    return status;
+    Tile tile{.strips = this, .in = in, .out = out};
+    int32_t each[most_workers];
+    const std::span tasks(each, std::min(size_t(count_), workers_.size()));
+    for (int32_t& task : tasks) task = TaskPool_Submit(pool_.get(), Tile::work, &tile);
+    bool begun = false;
+    for (const int32_t task : tasks) begun |= TaskPool_Wait(pool_.get(), task) == 0;
+    return begun ? int{tile.status} : tarn_no_room;
 }

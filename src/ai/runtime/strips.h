@@ -1,12 +1,16 @@
-// Runs a network over a tile in overlapping strips, each on a thread of its own. The result has the bits of one run
-// over the whole tile, as long as no cell of it depends on one that is more than 16 rows away.
+// Runs a network over tiles in overlapping strips, which all tiles put into one queue: no core waits for the end of a
+// tile while another one has strips left. The result has the bits of one run over the whole tile, as long as no cell
+// of it depends on one that is more than 16 rows away.
 //
 //     Strips strips(network);                    // throws the Fault of a network that can't be run
-//     int status = strips.run(in, out);          // the engine's
+//     int status = strips.run(in, out);          // the engine's; several threads may bring a tile each
 #pragma once
-#include <array>
+#include <memory>
+#include <mutex>
+#include <vector>
 
 #include "ai/runtime/network.h"
+#include "common/task_pool.h"
 #include "engine/engine_model.h"
 
 // What a model is best planned for: four such strips cover a tile of 544 rows exactly.
@@ -20,21 +24,26 @@ public:
     int run(const int16_t* in, int16_t* out);
 
 private:
-    // Two instances share a phone's eight cores, and every worker holds some 20 MB.
-    static constexpr int most_workers = 4;
+    static constexpr uint32_t most_workers = 8;   // each works in some 20 MB
 
     struct Worker {
         EngineModel model;
         Buffer<float> strip;   // the input, then the output
     };
-    struct Job;
+    struct Tile;
+    struct Destroy { void operator()(TaskPool* pool) const { TaskPool_Destroy(pool); } };
 
+    Worker* take_idle_worker();
+    void give_back(Worker* worker);
     void bind(Worker& worker, int columns) const;
     int run_strip(const Worker& worker, int strip, const int16_t* in, int16_t* out) const;
     int step() const;
     int origin(int strip) const;
 
-    int tile_rows_, strip_rows_ = 0, count_ = 1, worker_count_ = 1;
+    int tile_rows_, strip_rows_ = 0, count_ = 1;
     size_t row_words_;
-    std::array<Worker, most_workers> workers_;
+    std::unique_ptr<TaskPool, Destroy> pool_;   // nothing is in it when the network goes
+    std::vector<Worker> workers_;
+    std::mutex mutex_;
+    std::vector<Worker*> idle_;
 };
