@@ -129,7 +129,7 @@ int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_
             context->width = width;
             context->height = picture_height(width, height);
             if (context->camera_mode >= 1)
-                context->work_buffer = WorkBuffer(work_buffer_size(int64_t{width} * context->height));
+                context->work_buffer = Mapping(work_buffer_size(int64_t{width} * context->height));
         }
         *handle = context.release();
         require(has_size, bad_argument, "width and height must be positive");

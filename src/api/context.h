@@ -1,39 +1,16 @@
 // What stands behind a handle: the working buffer, the pipeline over it, and the burst that is being added.
 #pragma once
 #include "common/buffer.h"
+#include "common/mapping.h"
 #include "common/records.h"
 #include "dkr/tenebra.h"
-
-// An anonymous mapping, which takes memory only where it is written to.
-class WorkBuffer {
-public:
-    WorkBuffer() = default;
-    explicit WorkBuffer(size_t size);          // throws Fault(no_memory)
-    WorkBuffer(WorkBuffer&& other) noexcept { swap(other); }
-    WorkBuffer& operator=(WorkBuffer&& other) noexcept {
-        WorkBuffer(std::move(other)).swap(*this);
-        return *this;
-    }
-    ~WorkBuffer();
-
-    void* data() const { return data_; }
-    size_t size() const { return size_; }
-
-private:
-    void swap(WorkBuffer& other) {
-        std::swap(data_, other.data_);
-        std::swap(size_, other.size_);
-    }
-    void* data_ = nullptr;
-    size_t size_ = 0;
-};
 
 struct VrlContext {
     int32_t camera_mode = 0;
     int32_t camera_state = state_hand_held;
     int32_t width = 0, height = 0;
     int32_t platform = 0;
-    WorkBuffer work_buffer;                    // none for camera modes below 1
+    Mapping work_buffer;                       // none for camera modes below 1
     MemMgrHandle mem_mgr = nullptr;            // over the working buffer, while the pipeline stands
     TenebraState* pipeline = nullptr;
     VrlInputImages input_images = {};

@@ -4,9 +4,9 @@
 #include "common/view.h"
 
 RAW_HDR::RAW_HDR(const std::vector<_tag_RAWImage>& hdrArray, unsigned _fnum, int ai_workmode, bool demosaic_fusion,
-                 const faceInfo* faces, int camerastate, const cv::Mat& portrait_mask)
+                 const faceInfo* faces, int camerastate, const cv::Mat& portrait_mask, FramePool* pool)
     : ai_workmode(ai_workmode), demosaic_fusion(demosaic_fusion), camerastate(camerastate), faces(faces),
-      portrait_mask(portrait_mask) {
+      portrait_mask(portrait_mask), pool(pool) {
     INVARIANT(hdrArray.size() >= _fnum);
     const _tag_RAWImage &first = hdrArray[0], &reference = hdrArray[_fnum - 1];
     bayer = first.bayer;
@@ -29,4 +29,8 @@ RAW_HDR::RAW_HDR(const std::vector<_tag_RAWImage>& hdrArray, unsigned _fnum, int
     }
     homo_matrix.resize(_fnum);
     valid_rects.assign(_fnum, {0, 0, thumb_width, thumb_height});
+}
+
+void RAW_HDR::provide_spare_frames(int count) {
+    while (int(raw_mats.size()) < fusion_num + count) raw_mats.push_back(plane(CV_16SC1));
 }

@@ -10,13 +10,18 @@
 
 #include <opencv2/core.hpp>
 
+#include "common/frame_pool.h"
 #include "common/homography.h"
 #include "common/records.h"
 
 struct RAW_HDR {
-    // Borrows the samples of the frames, and the faces.
+    // Borrows the samples of the frames, the faces, and images of the burst's pool; without one they are the heap's.
     RAW_HDR(const std::vector<_tag_RAWImage>& hdrArray, unsigned _fnum, int ai_workmode, bool demosaic_fusion,
-            const faceInfo* faces, int camerastate, const cv::Mat& portrait_mask);
+            const faceInfo* faces, int camerastate, const cv::Mat& portrait_mask, FramePool* pool = nullptr);
+
+    cv::Mat plane(int type) const { return pool ? pool->plane(type) : cv::Mat(height, width, type); }
+    // So many buffers to work in, from raw_mats[fusion_num] on: a short merge leaves too few.
+    void provide_spare_frames(int count);
 
     int bayer, bit_depth;
     int fusion_num, ref_id;
@@ -30,6 +35,7 @@ struct RAW_HDR {
     int camerastate;
     const faceInfo* faces;
     cv::Mat portrait_mask;
+    FramePool* pool;
 
     // For each frame. Beyond them, raw_mats holds buffers of merged frames that are free to write to.
     std::vector<cv::Mat> raw_mats;      // CV_16SC1

@@ -6,6 +6,7 @@
 #include "common/buffer.h"
 #include "common/dump.h"
 #include "common/fixed_point.h"
+#include "common/frame_pool.h"
 #include "common/log.h"
 #include "common/parallel.h"
 #include "common/raw_format.h"
@@ -110,7 +111,9 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
                      const std::vector<_tag_RAWImage>& working, TenebraInitParam& setup, KVIMOFFSCREEN& output,
                      const Cancel& cancel) {
     Stages stage("Tenebra_Run_Main -||");
+    FramePool pool({working[0].width, working[0].height});
     BurstFrames burst{.input = input, .working = working, .MFArray = {}, .HDRArray = {}, .copies = {}};
+    for (cv::Mat& copy : burst.copies) copy.allocator = &pool;
     std::vector<_tag_RAWImage> &MFArray = burst.MFArray, &HDRArray = burst.HDRArray;
     effect_param effect = {};
     const int bits = working[0].bitDepth;
@@ -186,11 +189,12 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
 
     const bool linear = setup.camerastate == state_linear;
     RAW_HDR hdr(HDRArray, unsigned(HDRArray.size()), setup.ai_workmode, !linear, &setup.faces, setup.camerastate,
-                portrait_mask);
+                portrait_mask, &pool);
     stage.step("raw_hdr construct");
     stage("get_warp_martix", [&] { get_warp_martix(hdr); });
     stage("deghost_hardmask", [&] { deghost_hardmask(hdr); });
     stage("raw_warp", [&] { raw_warp(hdr, burst.working, MFArray, setup.croprect); });
+    for (cv::Mat& copy : burst.copies) copy.release();
     estimate_portrait_bright(hdr, &setup.tuning.lPortraitBright, setup.faces, GlobalCameraMode);
     if (linear) stage("linearfusion_preprocess", [&] { linearfusion_preprocess(hdr); });
     else stage("demosic_preprocess", [&] { demosic_preprocess(hdr); });
@@ -211,7 +215,6 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         if (setup.enable_inputgic) even_out_greens(stage, out, 384, 1, "MFNR dcraw_GIC");
         ai.reset();
     }
-    for (cv::Mat& copy : burst.copies) copy.release();
 
     stage("raw_sharp", [&] {
         if (effect.sharpness == 0) return;

@@ -55,13 +55,11 @@ int backfill_Lumnoise_with_mask(const _tag_RAWImage& noisy, const _tag_RAWImage&
     INVARIANT(denoise_intensity >= 0 && denoise_intensity <= 100);
     const int32_t background = gain_q10(denoise_intensity, noisy.awbGain[1]);
     const int32_t portrait = gain_q10(portrait_intensity, noisy.awbGain[1]);
-    cv::Mat mask;
-    if (portrait_mask.empty()) mask = cv::Mat::zeros(denoised.height, denoised.width, CV_8UC1);
-    else cv::resize(portrait_mask, mask, {denoised.width, denoised.height});
-
     const InS16 from = samples(noisy);
     const OutS16 out = samples(denoised);
-    const In8 weight = mask;
+    cv::Mat mask = cv::Mat::zeros(1, out.cols, CV_8UC1);   // without people, one row stands for all
+    if (!portrait_mask.empty()) cv::resize(portrait_mask, mask, out.size());
+    const In8 weight(mask.data, out.rows, out.cols, portrait_mask.empty() ? 0 : out.cols);
     const int32_t white = (1 << depth) - 1;
     if (known_pattern(noisy.bayer))
         parallel_rows(out.rows / 2, [&](int cell_row) {

@@ -71,12 +71,11 @@ void raw_warp(RAW_HDR& hdr, const std::vector<_tag_RAWImage>& working, const std
     for (int i = 0; i < int(hdr.raw_mats.size()); ++i)
         if (i != hdr.ref_id) hdr.raw_mats[i] = i < hdr.ref_id ? raw_of(working[i]) : raw_of(MFArray[i - hdr.ref_id]);
 
+    hdr.provide_spare_frames(hdr.ref_id);
     for (int i = 0; i < hdr.ref_id; ++i) {
-        cv::Mat& frame = hdr.raw_mats[i];
-        const size_t free = size_t(fusion_num + i);
-        cv::Mat warped = free < hdr.raw_mats.size() ? hdr.raw_mats[free] : cv::Mat(frame.size(), frame.type());
-        warp_rawimage_by_maps(frame, warped, hdr.offsetX[i], hdr.offsetY[i]);
-        warped.copyTo(frame);
+        cv::Mat &frame = hdr.raw_mats[i], &spare = hdr.raw_mats[fusion_num + i];
+        warp_rawimage_by_maps(frame, spare, hdr.offsetX[i], hdr.offsetY[i]);
+        std::swap(frame, spare);
     }
 
     constexpr int scale = RAW_HDR::thumb_scale;

@@ -20,9 +20,8 @@
 namespace {
 void split(RAW_HDR& hdr, int frame, const std::vector<uint16_t>& gamma_table) {
     const size_t k = size_t(frame), spare = size_t(hdr.hdr_num) + k;
-    const auto plane = [&] { return cv::Mat(hdr.height, hdr.width, CV_16SC1); };
-    hdr.luma_images[k] = spare < hdr.raw_mats.size() ? hdr.raw_mats[spare] : plane();
-    hdr.ratio_images[k] = plane();
+    hdr.luma_images[k] = spare < hdr.raw_mats.size() ? hdr.raw_mats[spare] : hdr.plane(CV_16SC1);
+    hdr.ratio_images[k] = hdr.plane(CV_16SC1);
     log_at(2, "bayerCvtYRatio begin %d", frame);
     bayerCvtYRatio(hdr.raw_mats[k], hdr.luma_images[k], hdr.ratio_images[k], hdr.bayer, gamma_table);
     log_at(2, "bayerCvtYRatio end %d", frame);
@@ -41,6 +40,9 @@ void denoise_dark_frames(RAW_HDR& hdr) {
 // The masks of what has moved, smooth and as large as the frames.
 void enlarge_ghosts(RAW_HDR& hdr) {
     const cv::Size size(hdr.width, hdr.height);
+    const cv::Mat both = hdr.plane(CV_8UC2).reshape(1, 2 * hdr.height);      // in the memory of one frame
+    hdr.ghost_hl_large = both.rowRange(0, hdr.height);
+    hdr.ghost_mask_large = both.rowRange(hdr.height, 2 * hdr.height);
     cv::Mat highlights, others = cv::Mat::zeros(hdr.ghost_map.size(), CV_8UC1);
     cv::boxFilter(hdr.hl_ghost, highlights, -1, {9, 9});
     save_mat_dump(highlights, "%s/ghost_hl_boxblur.jpg", dump_prefix);
@@ -74,7 +76,7 @@ void demosic_preprocess(RAW_HDR& hdr) {
     const size_t fusion_num = size_t(hdr.fusion_num), last = size_t(hdr.ref_id);
     hdr.luma_images.resize(size_t(hdr.hdr_num));
     hdr.ratio_images.resize(size_t(hdr.hdr_num));
-    provide_spare_frames(hdr, 1);
+    hdr.provide_spare_frames(1);
 
     dump_frame(hdr.raw_mats[0], "%s/-4EV_BeforeDenoise.raw");
     denoise_dark_frames(hdr);

@@ -80,7 +80,7 @@ cv::Mat1i accumulate_reference(const RAW_HDR& hdr) {
 
 void linearfusion_preprocess(RAW_HDR& hdr) {
     const CameraMode& mode = camera_mode(GlobalCameraMode);
-    provide_spare_frames(hdr, 2);
+    hdr.provide_spare_frames(2);
     const std::vector<cv::Mat>& frames = hdr.raw_mats;
     const cv::Mat& spare = frames[size_t(hdr.fusion_num) + 1];
 

@@ -5,11 +5,6 @@
 #include "common/dump.h"
 #include "dkr/tone/dynamic_range.h"
 
-void provide_spare_frames(RAW_HDR& hdr, int count) {
-    while (int(hdr.raw_mats.size()) < hdr.fusion_num + count)
-        hdr.raw_mats.emplace_back(hdr.height, hdr.width, CV_16SC1);
-}
-
 float wavelet_threshold(float total_gain, float base) {
     return std::clamp((1.5f * total_gain + base) / 15, 0.5f, 4.0f);
 }
@@ -19,8 +14,9 @@ void map_tones(Stages& stage, RAW_HDR& hdr, const effect_param& effect, const cv
         const ToneMapping tone = {.length = effect.tone_length, .contrast = effect.tone_contrast};
         const auto bayer = _tag_NOR_BAYER_PATITEMN(hdr.bayer);
         if (tone.length == 0) return;
-        if (reference_thumbnail.empty()) raw_dro(hdr.fusion_out, bayer, hdr.bit_depth, tone);
-        else raw_dro_withref(hdr.fusion_out, bayer, hdr.bit_depth, tone, hdr.portrait_mask, reference_thumbnail);
+        const cv::Mat room = hdr.plane(CV_16SC1);
+        if (reference_thumbnail.empty()) raw_dro(hdr.fusion_out, bayer, hdr.bit_depth, tone, room);
+        else raw_dro_withref(hdr.fusion_out, bayer, hdr.bit_depth, tone, hdr.portrait_mask, reference_thumbnail, room);
     });
     SaveData(hdr.fusion_out.data, hdr.width * hdr.height * 2, "%s/fusion_out2_dro_len%d_cont%d.raw", dump_prefix,
              effect.tone_length, effect.tone_contrast);

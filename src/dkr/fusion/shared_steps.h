@@ -1,15 +1,11 @@
 // Steps that the demosaic fusion has in common with the linear one.
 //
-//     provide_spare_frames(hdr, 2);
 //     LinearFusionRaw<128, 7>(darker, brighter, mask, out);      // 0 keeps the darker frame, 128 takes the other
 #pragma once
 #include "common/parallel.h"
 #include "common/view.h"
 #include "dkr/raw_hdr.h"
 #include "dkr/stage.h"
-
-// So many buffers to work in, from raw_mats[fusion_num] on: a short merge leaves too few.
-void provide_spare_frames(RAW_HDR& hdr, int count);
 
 // For the darkest frame: it rises with the gain from a base, which counts in fifteenths.
 float wavelet_threshold(float total_gain, float base);

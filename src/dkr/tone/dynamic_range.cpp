@@ -80,7 +80,7 @@ int raw_dro_ltm(MemMgrHandle manager, cv::Mat& displayed, ToneMapping parameters
 }
 
 void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters,
-                     cv::Mat& face_mask, const cv::Mat& reference) {
+                     cv::Mat& face_mask, const cv::Mat& reference, cv::Mat room) {
     const bool faces = !face_mask.empty();
     cv::Mat linear(image.rows / 4, image.cols / 4, CV_16SC1);
     cv::Mat displayed(linear.size(), CV_16SC1), gain(linear.size(), CV_16SC1);
@@ -101,11 +101,10 @@ void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, To
             small_gain(y, x) =
                 int16_t(std::clamp(quotient(preview_degamma_lut[size_t(shown(y, x))] * 128, light(y, x)), 128, 4096));
     });
-    cv::Mat large;
-    cv::resize(gain, large, image.size());
-    save_mat_dump_scaled(large, 1, "%s/dro_thumb4_hdr_scale_up.jpg", dump_prefix);
+    cv::resize(gain, room, image.size());
+    save_mat_dump_scaled(room, 1, "%s/dro_thumb4_hdr_scale_up.jpg", dump_prefix);
 
-    const In16 full_gain = large;
+    const In16 full_gain = room;
     const Out16 samples = image;
     parallel_rows(samples.rows, [&](int y) {
         for (int x = 0; x < samples.cols; ++x)
@@ -113,7 +112,7 @@ void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, To
     });
 }
 
-void raw_dro(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters) {
+void raw_dro(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters, cv::Mat room) {
     cv::Mat no_faces;
-    raw_dro_withref(image, bayer, bits, parameters, no_faces, {});
+    raw_dro_withref(image, bayer, bits, parameters, no_faces, {}, std::move(room));
 }

@@ -3,7 +3,8 @@
 //
 //     raw_dro(frame, QBP_RGGB, 14, {.length = 20, .contrast = 20});
 //
-// Samples are lifted up to 32767, whatever the bit depth.
+// Samples are lifted up to 32767, whatever the bit depth. Their gains need an image like the frame, for which a caller
+// may have room.
 #pragma once
 #include <vector>
 
@@ -13,12 +14,12 @@
 #include "common/view.h"
 #include "dkr/tone/local_tone_mapping.h"
 
-void raw_dro(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters);
+void raw_dro(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters, cv::Mat room = {});
 
 // Also brings faces up to their brightness in a reference frame, whose thumbnail is that of raw_downsample_fix_for_dro
 // (thumbnails.h). The mask has the size of the thumbnail, and is smoothed; an empty one leaves raw_dro.
 void raw_dro_withref(cv::Mat& image, _tag_NOR_BAYER_PATITEMN bayer, int bits, ToneMapping parameters,
-                     cv::Mat& face_mask, const cv::Mat& reference);
+                     cv::Mat& face_mask, const cv::Mat& reference, cv::Mat room = {});
 
 // The steps. Thumbnails are CV_16SC1: displayed levels have 10 bits, linear ones 12.
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "common/match_histogram.h"
+#include "common/view.h"
 #include "dkr/deghost/deghost.h"
 #include "dkr/deghost/hdr_alignment.h"
 #include "support/night_burst.h"
@@ -69,7 +70,8 @@ TEST(HdrAlignment, ShiftedFramesComeBack) {
         EXPECT_GE(valid.area(), size.area() * 9 / 10);
         // All of it was seen.
         for (const cv::Point shift : shifts[run]) EXPECT_EQ((valid + shift) & cv::Rect({}, size), valid + shift);
-        for (int i = 0; i < 2; ++i) quality[run].push_back(psnr(exposures.frames[i], exposures.clean[i], valid, 14));
+        for (int i = 0; i < 2; ++i)
+            quality[run].push_back(psnr(retyped(hdr.raw_mats[i], CV_16UC1), exposures.clean[i], valid, 14));
         for (int i = 0; i < 2; ++i) EXPECT_GT(quality[run][i], quality[0][i] - 1) << run << ' ' << i;
     }
 }
