@@ -4,6 +4,7 @@
 
 #include "common/check.h"
 #include "platform/memory.h"
+#include "platform/pages.h"
 
 int AIDenoise_BufAllocatorCreate(AIDenoiseBufAllocator** allocator) {
     *allocator = new (std::nothrow) AIDenoiseBufAllocator;
@@ -14,7 +15,9 @@ int AIDenoise_BufAlloc(AIDenoiseBufAllocator* allocator, size_t bytes, void** bu
     if (allocator->kind != allocator->heap) return ok;
     *handle = 0;
     *buffer = MMemAlloc(nullptr, bytes);
-    return *buffer ? ok : no_memory;
+    if (!*buffer) return no_memory;
+    prefer_large_pages(*buffer, bytes);
+    return ok;
 }
 
 int AIDenoise_BufFree(AIDenoiseBufAllocator* allocator, size_t, void* buffer, uint32_t) {

@@ -88,5 +88,6 @@ int AIDenoise_GPUPrePostUninit(MemMgrHandle, AIDenoiseHandle* handle, const AIDe
     const int status = handle->burst->ocl ? Ocl_Release(*handle->burst->ocl) : ok;
     if (status) log_as(ai_denoise_tag, "GPUPre&PostProcess = %d, UnInit failed!\n", status);
     handle->burst.reset();
+    if (handle->instances[0].network) NPU_Rest(*handle->instances[0].network);
     return status;
 }

@@ -193,6 +193,10 @@ int NPU_Run(NPU_handle* handle, const NpuRunParam* run) {
     return 0;
 }
 
+void NPU_Rest(const NPU_handle& handle) {
+    if (has_own_runtime(handle)) NeuronRuntime_rest(handle.vpuRuntime);
+}
+
 int NPU_UnInit(NPU_handle* handle) {
     if (!handle) {
         log_as(npu_tag, "UnInit NPU_handle is NULL\n");

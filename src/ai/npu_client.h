@@ -70,6 +70,7 @@ int NPU_Init(NPU_handle** handle, const char* path, const void* model, int32_t s
              const NPU_handle* neighbour = nullptr);
 int NPU_Run(NPU_handle* handle, const NpuRunParam* run);
 int NPU_UnInit(NPU_handle* handle);
+void NPU_Rest(const NPU_handle& handle);        // our own runtime holds less memory until the next run
 int NPU_CloseRuntime(VendorLibrary& library);   // 0
 
 inline NPU_handle* mcMorlinetMTK_NPUCreateFromArray(int, const NpuModelArray* model,

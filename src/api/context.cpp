@@ -11,6 +11,10 @@ int VrlContext::release_pipeline() {
 void VrlContext::end_burst() {
     std::ranges::fill(added, false);
     for (Buffer<uint16_t>& copy : copies) copy = {};
+    if (!mem_mgr) return;
+    MMemMgrDestroy(mem_mgr);
+    work_buffer.clear();
+    mem_mgr = MMemMgrCreate(work_buffer.data(), work_buffer.size());
 }
 
 int32_t picture_height(int32_t width, int32_t height) {

@@ -23,7 +23,8 @@ struct VrlContext {
 
     ~VrlContext() { release_pipeline(); }
     int release_pipeline();
-    void end_burst();                          // forgets its frames, which are the caller's
+    // Forgets its frames, which are the caller's. The working buffer holds nothing then, and gives its memory back.
+    void end_burst();
 
     static void* operator new(size_t size) {
         void* const block = MMemAlloc(nullptr, size);

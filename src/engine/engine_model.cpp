@@ -4,6 +4,8 @@
 #include <cstring>
 #include <memory>
 
+#include "platform/pages.h"
+
 namespace {
 constexpr size_t weights_alignment = 128;   // a GPU reads them in place
 constexpr size_t workspace_alignment = 16;  // the engine would round its start up, and miss the end
@@ -42,6 +44,7 @@ int EngineModel::load(MemMgrHandle manager, Bytes graph, Bytes weights) {
         return keep_reason(tarn_no_room, fault.what(), fault.place);
     }
     std::fill(std::copy_n(graph.data(), std::min(graph.size(), block_size), block_.data()), block_.end(), std::byte{});
+    prefer_large_pages(workspace_.data(), workspace_.size());
     aligned_weights_ = aligned_part(weights_, weights_size, weights_alignment);
     if (workspace_size) aligned_workspace_ = aligned_part(workspace_, workspace_size, workspace_alignment);
     std::copy_n(weights.data(), weights_size, aligned_weights_.data());
@@ -65,3 +68,5 @@ int EngineModel::release() {
     workspace_ = {};
     return status;
 }
+
+void EngineModel::rest() { give_back_pages(workspace_.data(), workspace_.size()); }

@@ -29,6 +29,8 @@ public:
     int create();
     // The engine's answer, or 0 without a net. The memory goes back either way.
     int release();
+    // Between runs: gives back the memory behind the workspace, until the next one.
+    void rest();
 
     TarnNet* net() const { return net_; }   // null unless open
 

@@ -60,7 +60,9 @@ MemMgrHandle MMemMgrCreate(void* buffer, size_t size) {
 }
 
 void MMemMgrDestroy(MemMgrHandle manager) {
-    if (manager) manager->~MemMgr();
+    if (!manager) return;
+    heap_blocks += manager->held;
+    manager->~MemMgr();
 }
 
 void* MMemAlloc(MemMgrHandle manager, size_t size) {

@@ -30,7 +30,7 @@ namespace host {
 int fail_allocation(int n);
 // From now on blocks of the heap lie so many bytes beyond a multiple of 16. Call it while none is held.
 void shift_blocks(int bytes);
-// Blocks of a manager, or of the heap, that are still held.
+// Blocks of a manager, or of the heap, that are still held. Those that a manager ended with count as the heap's.
 int blocks_held(MemMgrHandle manager = nullptr);
 }
 #endif

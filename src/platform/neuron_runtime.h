@@ -44,4 +44,5 @@ int NeuronRuntime_getVersion(uint32_t version[4]);
 // Of our own runtime alone. In place of loading: takes the network of another instance, which may run at the same time.
 // They share its threads, and what those work in.
 void NeuronRuntime_shareNetwork(void* runtime, void* other);
+void NeuronRuntime_rest(void* runtime);       // holds less memory until the next run, of whichever instance
 }

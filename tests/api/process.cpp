@@ -72,7 +72,6 @@ TEST(Process, CancelledAtAnyQuestionLeavesNothingBehind) {
         refused = caller.asked >= n;
         EXPECT_EQ(shot.status, refused ? cancelled : ok) << n;
         EXPECT_EQ(shot.crop.right, refused ? burst().options.size.width : expected.crop.right) << n;
-        EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
         EXPECT_EQ(host::blocks_held(), held) << n;
         EXPECT_EQ(threads_not_joined(), running) << n;
         EXPECT_TRUE(same_pixels(camera.take(burst()).picture, expected.picture)) << n;
@@ -123,7 +122,6 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
                     const double level = cv::mean(expected.picture(inside))[0];
                     EXPECT_NEAR(cv::mean(shot.picture(inside))[0], level, 30 + 0.1 * level) << n;
                 }
-            EXPECT_EQ(host::blocks_held(camera.handle->mem_mgr), 0) << n;
         } while (n <= asked);
     }
     EXPECT_EQ(host::blocks_held(), held);

@@ -54,6 +54,8 @@ int NeuronRuntime_loadNetworkFromBuffer(void* runtime, const void* data, size_t 
 
 void NeuronRuntime_shareNetwork(void* runtime, void* other) { instance(runtime).strips = instance(other).strips; }
 
+void NeuronRuntime_rest(void* runtime) { instance(runtime).strips->rest(); }
+
 int NeuronRuntime_getInputSize(void* runtime, uint64_t index, size_t* bytes) {
     *bytes = instance(runtime).tile_bytes();
     return index == 0 ? ok : bad_argument;

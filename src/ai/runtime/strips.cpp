@@ -111,3 +111,7 @@ int Strips::run(const int16_t* in, int16_t* out) {
     for (const int32_t task : tasks) begun |= TaskPool_Wait(pool_.get(), task) == 0;
     return begun ? int{tile.status} : tarn_no_room;
 }
+
+void Strips::rest() {
+    for (Worker& worker : workers_) worker.model.rest();
+}

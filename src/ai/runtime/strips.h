@@ -4,6 +4,7 @@
 //
 //     Strips strips(network);                    // throws the Fault of a network that can't be run
 //     int status = strips.run(in, out);          // the engine's; several threads may bring a tile each
+//     strips.rest();                             // when no more tiles come for a while
 #pragma once
 #include <memory>
 #include <mutex>
@@ -22,6 +23,7 @@ public:
 
     size_t tile_words() const { return size_t(tile_rows_) * row_words_; }
     int run(const int16_t* in, int16_t* out);
+    void rest();   // gives back the memory that runs work in, until the next one
 
 private:
     static constexpr uint32_t most_workers = 8;   // each works in some 20 MB

@@ -47,6 +47,7 @@ TEST(Strips, TilesThatShareTheQueueKeepTheirBits) {
     std::vector<std::vector<int16_t>> alone;
     for (const int level : levels) alone.push_back(denoised(strips, level));
     for (int round = 0; round < 20; ++round) {
+        strips.rest();
         std::vector<std::future<std::vector<int16_t>>> tiles;
         for (const int level : levels)
             tiles.push_back(std::async(std::launch::async, [&strips, level] { return denoised(strips, level); }));
