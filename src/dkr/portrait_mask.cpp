@@ -6,8 +6,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "ai/image/rotate.h"
-#include "common/buffer.h"
 #include "common/dump.h"
+#include "common/mapping.h"
 #include "dkr/stage.h"
 #include "mf/thumbnails.h"
 
@@ -23,7 +23,7 @@ struct Segmentation {
         MMemMgrDestroy(manager);
     }
 
-    const Buffer<uint8_t> block{nullptr, segmentation_bytes};
+    const Mapping block{segmentation_bytes};       // the heap would keep as much for the next one
     const MemMgrHandle manager = MMemMgrCreate(block.data(), block.size());
     QSegHandle* handle = nullptr;
 };
