@@ -1,13 +1,16 @@
 // Eltwise on the CPU: one pass over the output, which takes a little of every operand at a time.
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "ops/elements/elements.h"
 #include "ops/elements/eltwise_layer.h"
 #include "ops/frame/activation.h"
+#include "ops/frame/copy.h"
 #include "ops/frame/map.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/saturating.h"
+#include "ops/frame/scratch.h"
 
 namespace ops {
 namespace {
@@ -38,7 +41,8 @@ public:
     bool add_inputs(TarnNet* net, uint32_t layer, Broadcasts may) {
         if (input_count(net, layer) > most_operands) return false;
         for (uint32_t i = 0; i < input_count(net, layer); ++i) {
-            const TensorView x = view(input(net, layer, i));
+            const TensorView x = apart(net, view(input(net, layer, i)));
+            if (!x.data) return false;
             const int repeat = may.fewer_channels && x.shape.c > 0 ? out.shape.c / x.shape.c : 1;
             const bool single = may.singles && x.samples() == 1 && out.samples() != 1;
             Shape served = x.shape;
@@ -69,6 +73,17 @@ public:
     const ViewOf<T> out;
     std::array<Operand, most_operands> all;
     size_t count = 0;
+
+private:
+    // A plan may lay the result over an operand of its shape. One that has become smaller since is read more than once.
+    TensorView apart(TarnNet* net, const TensorView& x) {
+        if (x.data != out.data || x.shape == out.shape) return x;
+        TensorView copied = x.dense();
+        copied.data = moved.emplace(net, 0, 0, used_bytes(copied)).data;
+        if (copied.data) copy(x, copied);
+        return copied;
+    }
+    std::optional<Scratch> moved;
 };
 
 // Floats and halves. Partial results stay floats.

@@ -1,4 +1,6 @@
 // Models for the CPU and the accelerators: the CPU's choice of kernels, and one workspace for all tensors and scratch.
+#include <algorithm>
+
 #include "common/check.h"
 #include "engine/arena.h"
 #include "engine/backend.h"
@@ -37,10 +39,34 @@ void plan_tensor(TarnNet* net, uint32_t place) {
     tensor.planned_size = uint32_t(size);
 }
 
+// Where a layer of eltwise puts its result over an operand that nobody reads afterwards: each sample depends on its own
+// place alone. Null: it can't.
+const TarnTensor* operand_to_overwrite(TarnNet* net, const TarnTensor& result,
+                                       const std::map<uint32_t, uint32_t>& last_reader) {
+    if (!is_op_type(net, result.producer, op_eltwise.type->op_type)) return nullptr;
+    for (const uint32_t input : entries(net, at<TarnLayer>(net, result.producer)->inputs)) {
+        const TarnTensor& operand = tensor_at(net, input);
+        const bool alike = operand.type == result.type && operand.layout == result.layout &&
+                           std::ranges::equal(operand.dims, result.dims) &&
+                           std::ranges::equal(operand.align, result.align);
+        if (alike && last_reader.at(input) == result.producer) return &operand;
+    }
+    return nullptr;
+}
+
 void plan_workspace(TarnNet* net) {
     if (net->workspace_tensor) plan_tensor(net, net->workspace_tensor);       // and it is never released
+    const std::map<uint32_t, uint32_t> last_reader = last_readers(net);
+    std::map<uint32_t, int> tensors_in;       // a block
     each_lifetime(
-        net, [&](uint32_t tensor) { plan_tensor(net, tensor); },
+        net,
+        [&](uint32_t place) {
+            TarnTensor& tensor = tensor_at(net, place);
+            if (const TarnTensor* const operand = operand_to_overwrite(net, tensor, last_reader))
+                tensor.slot = operand->slot, tensor.planned_size = operand->planned_size;
+            else plan_tensor(net, place);
+            ++tensors_in[tensor.slot];
+        },
         [&](uint32_t layer) {
             const uint32_t state = at<TarnLayer>(net, layer)->state;
             const TarnKernelRecord* const kernel = tarn_kernel_record(net, state);
@@ -53,8 +79,9 @@ void plan_workspace(TarnNet* net) {
             kernel->place_scratch(at<std::byte>(net, state), place, size);
             tarn_layer_scratch_free(net, net->net_state, place, size);
         },
-        [&](uint32_t tensor) {
-            cpu_release_block(net, at<TarnTensor>(net, tensor)->slot, at<TarnTensor>(net, tensor)->planned_size);
+        [&](uint32_t place) {
+            const TarnTensor& tensor = tensor_at(net, place);
+            if (--tensors_in[tensor.slot] == 0) cpu_release_block(net, tensor.slot, tensor.planned_size);
         });
     tarn_net_state_record(net)->finish_planning(net, net->net_state);
     net->workspace_size = at<TarnCpuNetState>(net, net->net_state)->size;

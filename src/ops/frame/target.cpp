@@ -1,7 +1,6 @@
 #include "ops/frame/target.h"
 
 #include <algorithm>
-#include <map>
 
 #include "common/check.h"
 
@@ -26,12 +25,17 @@ void step_for_layer(TarnNet* net, uint32_t layer, const std::function<void()>& s
     }
 }
 
-void each_lifetime(TarnNet* net, const Visit& begin, const Visit& run, const Visit& end) {
-    std::map<uint32_t, uint32_t> last_reader;
+std::map<uint32_t, uint32_t> last_readers(TarnNet* net) {
+    std::map<uint32_t, uint32_t> readers;
     each_layer(net, [&](uint32_t layer) {
-        for (const uint32_t tensor : entries(net, at<TarnLayer>(net, layer)->inputs)) last_reader[tensor] = layer;
+        for (const uint32_t tensor : entries(net, at<TarnLayer>(net, layer)->inputs)) readers[tensor] = layer;
         return 0;
     });
+    return readers;
+}
+
+void each_lifetime(TarnNet* net, const Visit& begin, const Visit& run, const Visit& end) {
+    std::map<uint32_t, uint32_t> last_reader = last_readers(net);
     each_layer(net, [&](uint32_t layer) {
         const auto outputs = entries(net, at<TarnLayer>(net, layer)->outputs),
                    inputs = entries(net, at<TarnLayer>(net, layer)->inputs);

@@ -1,6 +1,7 @@
 // What writing a model asks of the back end that it is written for. No device is needed.
 #pragma once
 #include <functional>
+#include <map>
 
 #include "ops/frame/constant.h"
 #include "ops/frame/layer.h"
@@ -47,5 +48,6 @@ extern const Target cpu_target, opencl_target, vulkan_target, dsp_target, vpu_ta
 // Tells when each tensor is written and when it has been read for the last time, in the order in which layers run: the
 // one plan behind workspaces and pools.
 using Visit = std::function<void(uint32_t)>;
+std::map<uint32_t, uint32_t> last_readers(TarnNet* net);          // by tensor: the layer
 void each_lifetime(TarnNet* net, const Visit& begin_tensor, const Visit& run_layer, const Visit& end_tensor);
 }
