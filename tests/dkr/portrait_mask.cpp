@@ -18,18 +18,23 @@ struct OneFace : faceInfo {
 
 NightBurst one_frame(cv::Size size) { return shoot({.size = size, .ev = {0}}); }
 
-// What the merge would give of the photograph, without noise: its white is that part of the full scale.
-cv::Mat1w merged(float light) {
+// The photograph; its white is that part of the full scale.
+cv::Mat3f in_light(float light) {
     const ShootOptions scene = photograph_at_night(light);
-    cv::Mat1w frame(scene.size);
+    return scene.picture(cv::Rect(cv::Point(scene_margin, scene_margin), scene.size));
+}
+
+// What the merge would give of it, without noise.
+cv::Mat1w merged(const cv::Mat3f& scene) {
+    cv::Mat1w frame(scene.size());
     for (int y = 0; y < frame.rows; ++y)
-        for (int x = 0; x < frame.cols; ++x)
-            frame(y, x) = uint16_t(16383 * scene.picture(y + scene_margin, x + scene_margin)[(y & 1) + (x & 1)]);
+        for (int x = 0; x < frame.cols; ++x) frame(y, x) = uint16_t(16383 * scene(y, x)[(y & 1) + (x & 1)]);
     return frame;
 }
 
-cv::Mat mask_of(cv::Mat1w frame) {
+cv::Mat mask_of(cv::Mat1w frame, const __tag_rect& place = {0, 0, 4, 4}) {
     OneFace face(0);
+    face.rect = place;
     cv::Mat mask;
     EXPECT_EQ(getportraitmask(raw_over(frame, QBP_RGGB, 14), mask, face), ok);
     return mask;
@@ -38,7 +43,7 @@ cv::Mat mask_of(cv::Mat1w frame) {
 
 TEST(PortraitMask, IsThatOfDaylightHoweverDarkTheScene) {
     SWEEP();
-    const cv::Mat1w bright = merged(1);
+    const cv::Mat1w bright = merged(in_light(1));
     cv::Mat3b thumbnail(bright.size() / 4), same(thumbnail.size());
     const float neutral[] = {1, 1, 1};
     spit_raw_bgr_down4(retyped(bright, CV_16SC1), thumbnail, same, neutral, QBP_RGGB, 1, 0, 14, false);
@@ -46,11 +51,23 @@ TEST(PortraitMask, IsThatOfDaylightHoweverDarkTheScene) {
     ASSERT_EQ(get_portrait_mask(thumbnail, daylight, OneFace(0)), ok);
     EXPECT_EQ(cv::norm(mask_of(bright), daylight, cv::NORM_INF), 0);
     for (const float light : {1.0f / 32, 1.0f / 256}) {
-        cv::Mat1w dark = merged(light);
+        cv::Mat1w dark = merged(in_light(light));
         cv::circle(dark, {dark.cols - 80, 80}, 60, 16383, cv::FILLED);         // a lamp
         const cv::Mat found = mask_of(dark) > 127, person = daylight > 127;
         EXPECT_GE(cv::countNonZero(found & person), 0.9 * cv::countNonZero(found | person)) << light;
     }
+}
+
+TEST(PortraitMask, FindsALitPersonBeforeTheNight) {
+    SWEEP();
+    cv::Mat3f scene = in_light(1.0f / 256);
+    const cv::Rect lit(scene.cols / 3, scene.rows / 3, scene.cols * 3 / 10, scene.rows * 3 / 10);
+    scene.setTo(cv::Scalar::all(1.0 / 256));
+    cv::resize(in_light(1), scene(lit), lit.size(), 0, 0, cv::INTER_AREA);
+    const cv::Rect face = PhotographPlaces(lit.size()).face + lit.tl();
+    const cv::Mat found = mask_of(merged(scene), {face.x, face.y, face.br().x, face.br().y}) > 127;
+    const cv::Rect in_mask(face.tl() / 4, face.size() / 4);
+    EXPECT_GT(cv::countNonZero(found(in_mask)), 0.8 * in_mask.area());
 }
 
 TEST(PortraitMask, IsTurnedBackLikeThePicture) {
