@@ -49,7 +49,7 @@ int main() {
         Size size;
         ConvOptions options;
     };
-    const Size deep = {64, 80}, wide = {16, 320}, small = {256, 10};
+    const Size deep = {64, 80}, wide = {16, 320}, small = {256, 10}, smallest = {512, 7};
     const ConvOptions three = {.kernel = 3, .pad = 1}, depthwise = {.kernel = 3, .pad = 1, .groups = deep.channels};
     const Row rows[] = {
         {"Winograd", f32, deep, three},
@@ -68,6 +68,7 @@ int main() {
         {"bytes, 3 x 3", u8, small, three},
         {"bytes, Winograd", u8, deep, {.kernel = 3, .pad = 1, .layout = TarnLayout::winograd_3x3}},
         {"bytes, 1 x 1", u8, deep, {}},
+        {"bytes, 1 x 1", u8, smallest, {}},
         {"bytes, depthwise", u8, deep, depthwise},
         {"halves, Winograd", f16, deep, three},
         {"halves, depthwise", f16, deep, depthwise},

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "conv_call.h"
+#include "ops/convolution/sorted_weights.h"
 #include "ops/frame/requantise.h"
 #include "ops/frame/vector_requantiser.h"
 
@@ -75,6 +76,23 @@ template <class T> void expect_padded(void (*pad)(PackedConvArgs<T>*), int pitch
                   y >= 1 && y <= 3 && x >= 2 ? call.in(c, y - 1, x - 2) : float(call.a.border_value));
     }
 }
+}
+
+TEST(ConvKernels, SortedWeightsServeTheConvolutionThatTheyWereMadeFor) {
+    for (const bool depthwise : {false, true}) {
+        ConvCall<uint8_t> call(three, depthwise, {1, 6, 5, 9}, 6, 1, any_bytes);
+        call.weight_zero_point = 131, call.multiplier = 1234567, call.shift = 30;
+        const std::vector<float> wanted = call.run_direct();
+        const SortedWeights sorted(call.a.convolution(three, depthwise));
+        call.a.sorted = &sorted;
+        std::ranges::fill(call.weights, 0);                   // nobody reads these any more
+        EXPECT_EQ(call.run_direct(), wanted);
+
+        call.a.out_c = call.a.in_c = 5;                       // another one
+        const std::vector<float> other = call.run_direct();
+        call.a.sorted = nullptr;
+        EXPECT_EQ(other, call.run_direct());
+    }
 }
 
 TEST(ConvKernels, PackedFloatsEqualTheDirectOnes) { expect_packed_like_direct<float>(); }

@@ -1,5 +1,6 @@
 #include "ops/convolution/convolve.h"
 
+#include "ops/convolution/sorted_weights.h"
 #include "ops/convolution/tiles.h"
 #include "platform/processor.h"
 
@@ -115,31 +116,6 @@ template <class T> Convolution<T> as_one_row(Convolution<T> c) {
     return c;
 }
 
-// Bytes can't be multiplied as they are stored. Calls visit(channel, input channel, tap, weight).
-template <class Visit> void each_weight(const Convolution<uint8_t>& c, Visit&& visit) {
-    const int inputs = c.planes_seen(), window = c.rows.taps * c.columns.taps;
-    const WeightBlocks blocks = c.blocks.empty() ? WeightBlocks::plain(c.out_channels, inputs * window) : c.blocks;
-    for (int channel = 0, channels = c.out_channels; channel < channels; ++channel) {
-        const WeightBlocks::Place place = blocks.find(channel);
-        const uint8_t* const weights = c.weights + place.offset;
-        for (int i = 0; i < inputs; ++i)
-            for (int tap = 0; tap < window; ++tap) visit(channel, i, tap, weights[(i * window + tap) * place.tap_step]);
-    }
-}
-
-template <class Sample> ptrdiff_t gathered_count(const Convolution<uint8_t>& c) {
-    return times(ptrdiff_t{c.out_channels} + 1, Staging<uint8_t, Sample>::tap_count(c));
-}
-
-void run_as_shorts(const Convolution<uint8_t>& c, Areas& memory) {
-    int16_t* const weights = memory.take<int16_t>(gathered_count<int16_t>(c));
-    int16_t* next = weights;
-    each_weight(c, [&](int channel, int, int, uint8_t w) {
-        *next++ = int16_t(w - c.requantisation.weight_zero(channel));
-    });
-    Driver(c, short_tiles(), weights, {}, memory).run();
-}
-
 Tiles<uint8_t, uint32_t> fastest_word_tiles() {
 #ifdef __aarch64__
     if (has_dot_product()) return word_tiles_with_dot_product();
@@ -147,24 +123,22 @@ Tiles<uint8_t, uint32_t> fastest_word_tiles() {
     return word_tiles();
 }
 
-void run_as_words(const Convolution<uint8_t>& c, Areas& memory) {
-    constexpr size_t in_word = sizeof(uint32_t);
-    uint32_t* const words = memory.take<uint32_t>(gathered_count<uint32_t>(c));
-    const size_t depth = size_t(Staging<uint8_t, uint32_t>::tap_count(c));
-    const int window = c.rows.taps * c.columns.taps;
-    const auto gather = [=, bytes = reinterpret_cast<uint8_t*>(words)](int channel, int i, int tap, uint8_t w) {
-        const size_t word = size_t(channel) * depth + size_t(i) / in_word * size_t(window) + size_t(tap);
-        bytes[word * in_word + size_t(i) % in_word] = w;
-    };
-    std::fill_n(words, gathered_count<uint32_t>(c), 0);
-    each_weight(c, gather);
-    for (int i = 0; i < c.planes_seen(); ++i)
-        for (int tap = 0; tap < window; ++tap) gather(c.out_channels, i, tap, 1);
-    Driver(c, fastest_word_tiles(), words, {}, memory).run();
+// Sorted once for all runs, or now.
+template <class Sample> const Sample* sorted_weights(const Convolution<uint8_t>& c, Areas& memory) {
+    if (const Sample* const sorted = c.sorted ? c.sorted->find<Sample>(c) : nullptr) return sorted;
+    Sample* const weights = memory.take<Sample>(sorted_count<Sample>(c));
+    sort_weights(c, weights);
+    return weights;
+}
+
+template <class Sample>
+void run_bytes(const Convolution<uint8_t>& c, const Tiles<uint8_t, Sample>& tiles, Areas& memory) {
+    const Sample* const weights = sorted_weights<Sample>(c, memory);
+    Driver(c, tiles, weights, {}, memory).run();
 }
 
 template <class Sample> size_t bytes_with_weights(const Convolution<uint8_t>& c) {
-    return Areas::bytes<Sample>(gathered_count<Sample>(c)) + Driver<uint8_t, Sample>::bytes(c);
+    return Areas::bytes<Sample>(sorted_count<Sample>(c)) + Driver<uint8_t, Sample>::bytes(c);
 }
 }
 
@@ -178,7 +152,8 @@ template <class T> void convolve(const Convolution<T>& whole, void* staging) {
     if (whole.rows.out < 1 || whole.columns.out < 1) return;
     const Convolution<T> c = is_pointwise(whole) && whole.out_row == whole.in_pitch() ? as_one_row(whole) : whole;
     Areas memory(staging);
-    if constexpr (is_byte<T>) c.depthwise ? run_as_shorts(c, memory) : run_as_words(c, memory);
+    if constexpr (is_byte<T>)
+        c.depthwise ? run_bytes(c, short_tiles(), memory) : run_bytes(c, fastest_word_tiles(), memory);
     else if constexpr (std::is_same_v<T, Half>) Driver(c, half_tiles(c.order), c.weights, c.blocks, memory).run();
     else Driver(c, float_tiles(c.order), c.weights, c.blocks, memory).run();
 }

@@ -54,6 +54,7 @@ struct Requantisation {
 };
 
 struct SumOrder;                      // sum_order.h
+class SortedWeights;                  // sorted_weights.h
 
 template <class T> struct Convolution {
     const T* in = nullptr;
@@ -65,6 +66,7 @@ template <class T> struct Convolution {
     ptrdiff_t out_plane = 0, out_row = 0;
     const T* weights = nullptr;       // output channel, input channel, window row, window column; or else
     WeightBlocks blocks = {};         // as these say
+    const SortedWeights* sorted = nullptr;    // of bytes; null: each run sorts them
     const BiasOf<T>* bias = nullptr;  // one for each output channel; null: zeros
     Axis rows = {}, columns = {};
     BorderMode border = BorderMode::constant;

@@ -5,17 +5,26 @@
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/layer.h"
 #include "ops/convolution/packed_kernels.h"
+#include "ops/convolution/sorted_weights.h"
+#include "ops/frame/kernel_record.h"
 #include "platform/processor.h"
 
 namespace ops {
 extern const TarnKernelRecord cpu_kernel_convolution_direct, cpu_kernel_convolution_packed;
+
+// Of a layer of bytes: the weights of each group, sorted once for all runs. Empty: each run sorts them.
+using SortedGroups = std::vector<SortedWeights>;
+inline const SortedWeights* of_group(const SortedGroups* all, int group) {
+    return all && size_t(group) < all->size() ? &(*all)[size_t(group)] : nullptr;
+}
 
 #pragma pack(push, 1)
 struct TarnConvDirectState {
     Word tag;
     uint32_t scratch;
     uint32_t multipliers, shifts;     // of bytes per channel: the records of two of the layer's constants
-    uint32_t reserved[5];
+    SortedGroups* sorted;
+    uint32_t reserved[3];
     uint32_t scratch_size;
 };
 #pragma pack(pop)
@@ -79,6 +88,26 @@ struct CpuConvLayer {
     const TensorView in, out;
     const bool depthwise;
 };
+
+// From prepare to unprepare the state holds what sort(layer, state) returns. What a stored model has there is ignored.
+template <class State, auto sort> int prepare_convolution(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
+    State& s = *at<State>(net, state);
+    s.sorted = nullptr;
+    if (const int status = prepare_scratch<State>(net, state, layer, plan)) return status;
+    if (!net->weights || !input_count(net, layer) || !output_count(net, layer)) return tarn_ok;
+    const CpuConvLayer conv(net, layer);
+    if (conv.in.type != DataType::u8 || !conv.in.data || !conv.out.data || !conv.can_run()) return tarn_ok;
+    try {
+        s.sorted = new SortedGroups(sort(conv, s));
+    } catch (const std::bad_alloc&) {}            // then each run sorts them
+    return tarn_ok;
+}
+template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
+    State& s = *at<State>(net, state);
+    delete s.sorted;
+    s.sorted = nullptr;
+    return unprepare_scratch<State>(net, state, layer, plan);
+}
 
 // Constant 0, stored as so many elements. Its dimensions are those of the plain weights, which take less room, or of
 // the packed ones. Transformed weights of bytes are elements of 16 bits, whichever of the two types they name.

@@ -1,5 +1,6 @@
 // The convolution's direct record on the CPU: plain weights, any window, and a kernel of the table where there is one.
 #include "ops/convolution/cpu_layer.h"
+#include "ops/convolution/whole_window.h"
 #include "ops/frame/activation.h"
 #include "ops/frame/copy.h"
 #include "ops/frame/run.h"
@@ -73,6 +74,17 @@ ConvKernelArgs<T> group_arguments(const CpuConvLayer& layer, ConvKernelArgs<T> a
     return args;
 }
 
+// Everything but memory and the requantisation of a whole layer, which the caller holds.
+template <class T>
+int find_constants(const CpuConvLayer& layer, const TarnConvDirectState& state, std::byte* room,
+                   ConvKernelArgs<T>& args) {
+    if (const int status = find_weights(layer, room, args.weights)) return status;
+    if (!layer.find_bias(args)) return tarn_bad_argument;
+    if constexpr (is_byte<T>)
+        if (!find_requantisation(layer, state, args.requantisation)) return tarn_bad_argument;
+    return tarn_ok;
+}
+
 template <class T> int run(const CpuConvLayer& layer, const TarnConvDirectState& state) {
     if (layer.lacks_arithmetic()) return tarn_unsupported;
     if (!layer.can_run()) return tarn_bad_argument;
@@ -80,27 +92,38 @@ template <class T> int run(const CpuConvLayer& layer, const TarnConvDirectState&
     if (!area.data) return tarn_no_room;
 
     ConvKernelArgs<T> args = {layer.planes<T>(), area.data + dense_weights_bytes(layer)};
-    if (const int status = find_weights(layer, area.data, args.weights)) return status;
-    if (!layer.find_bias(args)) return tarn_bad_argument;
-    const ConvKernel<T>* const kernel = find_conv_kernel<T>(layer.depthwise, window(layer.l), args.in_w, args.out_w);
     const LayerRequantisation requantisation(layer);
-    if constexpr (is_byte<T>) {
-        args.requantisation = requantisation.numbers();
-        if (!find_requantisation(layer, state, args.requantisation)) return tarn_bad_argument;
+    args.requantisation = requantisation.numbers();
+    if (const int status = find_constants(layer, state, area.data, args)) return status;
+    const ConvKernel<T>* const kernel = find_conv_kernel<T>(layer.depthwise, window(layer.l), args.in_w, args.out_w);
+    if constexpr (is_byte<T>)
         if (kernel) args.border_value = uint8_t(layer.in.zero_point);
-    }
     for (int n = 0; n < layer.out.items(); ++n)
         for (int group = 0; group < layer.groups(); ++group) {
-            const ConvKernelArgs<T> own = group_arguments(layer, args, n, group);
+            ConvKernelArgs<T> own = group_arguments(layer, args, n, group);
+            if (is_byte<T>) own.sorted = of_group(state.sorted, group);
             if (kernel) kernel->run(&own);
             else if (const int status = tarn_conv_generic(&own, window(layer.l), layer.depthwise)) return status;
         }
     return is_byte<T> ? tarn_ok : activate(layer.net, layer.offset, layer.out, layer.l.activation);
 }
+
+SortedGroups sort_groups(const CpuConvLayer& layer, const TarnConvDirectState& state) {
+    ConvKernelArgs<uint8_t> args = {layer.planes<uint8_t>(), nullptr};
+    const LayerRequantisation requantisation(layer);
+    args.requantisation = requantisation.numbers();
+    if (find_constants(layer, state, nullptr, args)) return {};
+    SortedGroups sorted;
+    for (int group = 0; group < layer.groups(); ++group) {
+        const auto c = group_arguments(layer, args, 0, group).convolution(window(layer.l), layer.depthwise);
+        if (!is_whole_window(c)) sorted.emplace_back(c);
+    }
+    return sorted;
+}
 }
 
 constexpr auto tarn_conv_direct_init = init_state<TarnConvDirectState, 0x6d>;
-constexpr auto tarn_conv_direct_prepare = prepare_scratch<TarnConvDirectState>;
+constexpr auto tarn_conv_direct_prepare = prepare_convolution<TarnConvDirectState, sort_groups>;
 
 int tarn_conv_direct_run(TarnNet* net, uint32_t state, uint32_t layer) {
     return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const TensorView&, const TensorView&) {
@@ -111,7 +134,7 @@ int tarn_conv_direct_run(TarnNet* net, uint32_t state, uint32_t layer) {
 const TarnKernelRecord cpu_kernel_convolution_direct = {
     .record = {RecordKind::kernel, 0x6d, sizeof(TarnConvDirectState), tarn_conv_direct_init, tarn_kernel_noop},
     .prepare = tarn_conv_direct_prepare,
-    .unprepare = unprepare_scratch<TarnConvDirectState>,
+    .unprepare = unprepare_convolution<TarnConvDirectState>,
     .reshape = reshape_within_plan,
     .run = tarn_conv_direct_run,
     .finish = nullptr,

@@ -30,6 +30,7 @@ template <class T> struct ConvPlanes {
     BorderMode border_mode;
     T border_value;
     Requantisation requantisation;                 // of bytes
+    const SortedWeights* sorted = nullptr;         // likewise
 
     int32_t in_pitch() const { return in_row_pitch ? in_row_pitch : usual_pitch<T>(in_w); }
     int32_t out_pitch() const { return out_row_pitch ? out_row_pitch : usual_pitch<T>(out_w); }
@@ -37,7 +38,7 @@ template <class T> struct ConvPlanes {
     Convolution<T> convolution(const ConvWindow& w, bool depthwise) const {
         return {.in = src, .in_channels = in_c, .in_plane = in_chan_stride, .in_row = in_pitch(),
                 .out = dst, .out_channels = out_c, .out_plane = out_chan_stride, .out_row = out_pitch(),
-                .weights = weights, .bias = bias_flag == 1 ? bias : nullptr,
+                .weights = weights, .sorted = sorted, .bias = bias_flag == 1 ? bias : nullptr,
                 .rows = axis(in_h, out_h, w.kernel_h, w.stride_h, w.dilation_h, pad_top),
                 .columns = axis(in_w, out_w, w.kernel_w, w.stride_w, w.dilation_w, pad_left),
                 .border = border_mode, .border_value = border_value, .depthwise = depthwise,

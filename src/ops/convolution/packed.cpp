@@ -8,7 +8,16 @@
 #include "ops/frame/workspace_tensor.h"
 
 namespace ops {
-using TarnPackedConvState = KernelState<10>;
+#pragma pack(push, 1)
+struct TarnPackedConvState {
+    Word tag;
+    uint32_t scratch;
+    SortedGroups* sorted;
+    uint32_t reserved[5];
+    uint32_t scratch_size;
+};
+#pragma pack(pop)
+static_assert(sizeof(TarnPackedConvState) == 40);
 
 const PackedPath* packed_path(const CpuConvLayer& layer, TarnLayout layout) {
     const ConvolutionLayer& l = layer.l;
@@ -66,12 +75,13 @@ template <class T> bool find_activation(const CpuConvLayer& layer, PackedConvArg
     return args.slopes;
 }
 
-template <class T> int run(const CpuConvLayer& layer) {
+template <class T> int run(const CpuConvLayer& layer, const SortedGroups* sorted) {
     const PackedPath* const path = accepted_path(layer);
     if (!path || !workspace_tensor(layer.net)->host || layer.lacks_arithmetic()) return tarn_unsupported;
     if (!layer.can_run()) return tarn_bad_argument;
 
     PackedConvArgs<T> args = {layer.planes<T>(), 0, 0, nullptr, nullptr, nullptr};
+    args.sorted = of_group(sorted, 0);
     args.weights = find_weights<T>(layer, *path);
     if (!args.weights || !layer.find_bias(args)) return tarn_bad_argument;
     if (!layer.depthwise && args.bias_flag != 1) args.bias = nullptr;
@@ -89,6 +99,18 @@ template <class T> int run(const CpuConvLayer& layer) {
     }
     return tarn_ok;
 }
+
+// Transformed weights are in order already.
+SortedGroups sort_groups(const CpuConvLayer& layer, const TarnPackedConvState&) {
+    const PackedPath* const path = accepted_path(layer);
+    if (!path || path->layout == TarnLayout::winograd_3x3) return {};
+    PackedConvArgs<uint8_t> args = {layer.planes<uint8_t>(), 0, 0, nullptr, nullptr, nullptr};
+    args.weights = find_weights<uint8_t>(layer, *path);
+    const LayerRequantisation requantisation(layer);
+    args.requantisation = requantisation.numbers();
+    if (!args.weights) return {};
+    return {SortedWeights(packed_convolution(args, *path))};
+}
 }
 
 bool takes_packed_record(TarnNet* net, uint32_t offset) {
@@ -98,18 +120,19 @@ bool takes_packed_record(TarnNet* net, uint32_t offset) {
 }
 
 constexpr auto tarn_conv_packed_init = init_state<TarnPackedConvState, 0x36f>;
-constexpr auto tarn_conv_packed_prepare = prepare_scratch<TarnPackedConvState>;
+constexpr auto tarn_conv_packed_prepare = prepare_convolution<TarnPackedConvState, sort_groups>;
 constexpr auto tarn_conv_packed_reshape = reshape_within_plan;
 
-int tarn_conv_packed_run(TarnNet* net, uint32_t, uint32_t layer) {
-    return run_as<float, Half, uint8_t>(
-        net, layer, {}, [&]<class T>(const TensorView&, const TensorView&) { return run<T>({net, layer}); });
+int tarn_conv_packed_run(TarnNet* net, uint32_t state, uint32_t layer) {
+    return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const TensorView&, const TensorView&) {
+        return run<T>({net, layer}, at<TarnPackedConvState>(net, state)->sorted);
+    });
 }
 
 const TarnKernelRecord cpu_kernel_convolution_packed = {
     .record = {RecordKind::kernel, 0x36f, sizeof(TarnPackedConvState), tarn_conv_packed_init, tarn_kernel_noop},
     .prepare = tarn_conv_packed_prepare,
-    .unprepare = unprepare_scratch<TarnPackedConvState>,
+    .unprepare = unprepare_convolution<TarnPackedConvState>,
     .reshape = tarn_conv_packed_reshape,
     .run = tarn_conv_packed_run,
     .finish = nullptr,

@@ -7,10 +7,7 @@
 #include "ops/frame/view.h"
 
 namespace ops {
-namespace {
-enum Path { depthwise_1, depthwise_2, pointwise, transformed, stride_1, stride_2 };       // as in packed_paths
-
-template <class T> Convolution<T> convolution(const PackedConvArgs<T>& a, const PackedPath& path) {
+template <class T> Convolution<T> packed_convolution(const PackedConvArgs<T>& a, const PackedPath& path) {
     Convolution<T> c = a.convolution(path.window(), path.depthwise);
     if (!path.depthwise) c.blocks = weight_blocks(type_of<T>, path.layout, a.out_c, a.in_c);
     if (a.bias_flag && (is_byte<T> || !path.depthwise || path.stride == 1)) c.bias = a.bias;
@@ -18,6 +15,10 @@ template <class T> Convolution<T> convolution(const PackedConvArgs<T>& a, const 
     if (path.depthwise && c.activation.kind == Act::relu) c.activation.ceiling = Activation<T>().ceiling;
     return c;
 }
+template Convolution<uint8_t> packed_convolution(const PackedConvArgs<uint8_t>&, const PackedPath&);
+
+namespace {
+enum Path { depthwise_1, depthwise_2, pointwise, transformed, stride_1, stride_2 };       // as in packed_paths
 
 // In the rows below the last band of four, the one or two channels that no block holds have an order of their own for
 // the last two of every 22 columns. They are so few that they are simply worked out again.
@@ -38,7 +39,7 @@ void redo_ends_of_runs(const Convolution<float>& whole, void* workspace) {
 template <class T> void run(const PackedConvArgs<T>* args, Path which) {
     if (std::min({args->out_c, args->out_h, args->out_w}) < 1) return;
     const PackedPath& path = packed_paths[which];
-    const Convolution<T> c = convolution(*args, path);
+    const Convolution<T> c = packed_convolution(*args, path);
     if (which == transformed) return winograd(c, args->workspace);
     constexpr bool floats = std::is_same_v<T, float>;
     const Pieces pieces = floats && path.depthwise ? packed_depthwise_float_pieces(path.stride) : Pieces{};

@@ -43,6 +43,8 @@ struct PackedPath {
 extern const PackedPath packed_paths[6];
 const PackedPath* find_packed_path(bool depthwise, const ConvWindow& window, TarnLayout layout);
 
+// What the entry of a path works out.
+template <class T> Convolution<T> packed_convolution(const PackedConvArgs<T>& args, const PackedPath& path);
 // Enough also for fewer outputs and other pads.
 template <class T> size_t packed_workspace_bytes(const ConvPlanes<T>& args, const PackedPath& path);
 
