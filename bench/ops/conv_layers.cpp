@@ -49,7 +49,7 @@ int main() {
         Size size;
         ConvOptions options;
     };
-    const Size deep = {64, 80}, wide = {16, 320}, small = {256, 10}, smallest = {512, 7};
+    const Size deep = {64, 80}, wide = {16, 320}, small = {256, 10}, odd = {256, 14}, smallest = {512, 7};
     const ConvOptions three = {.kernel = 3, .pad = 1}, depthwise = {.kernel = 3, .pad = 1, .groups = deep.channels};
     const Row rows[] = {
         {"Winograd", f32, deep, three},
@@ -63,6 +63,7 @@ int main() {
         {"packed 1 x 1, ReLU", f32, deep, {.act = Act::relu}},
         {"packed depthwise", f32, deep, depthwise},
         {"packed depthwise, stride 2", f32, deep, {.kernel = 3, .stride = 2, .pad = 1, .groups = deep.channels}},
+        {"packed depthwise", f32, odd, {.kernel = 3, .pad = 1, .groups = odd.channels}},
         {"bytes, 3 x 3", u8, deep, three},
         {"bytes, 3 x 3", u8, wide, three},
         {"bytes, 3 x 3", u8, small, three},

@@ -6,6 +6,12 @@
 
 namespace ops {
 namespace {
+template <class T, class Sample> Tiles<T, Sample> end_tiles(const Convolution<T>& c) {
+    if constexpr (std::is_same_v<T, float>)
+        if (c.end_columns) return float_tiles(c.end_order);
+    return {};
+}
+
 // Takes a convolution through its regions, with the tiles of one type.
 template <class T, class Sample> class Driver {
 public:
@@ -15,7 +21,7 @@ public:
 
     Driver(const Convolution<T>& c, const Tiles<T, Sample>& tiles, const Sample* weights, const WeightBlocks& packed,
            Areas& memory)
-        : c(c), tiles(tiles), staging(c, memory), r(staging.region),
+        : c(c), tiles(tiles), ends(end_tiles<T, Sample>(c)), staging(c, memory), r(staging.region),
           blocks(packed.empty() ? WeightBlocks::plain(c.out_channels, staging.count) : packed),
           job{c, weights, blocks, staging.taps, staging.count}, results(memory.take<T>(results_count(c, r.plane))) {}
 
@@ -36,6 +42,7 @@ private:
         for (int channel = 0; channel < c.out_channels; ++channel) {
             staging.stage(y0, x0, z, channel);
             run_depthwise(channel, out + channel * c.out_plane, joined);
+            if (c.end_columns) end_rows(channel, out + channel * c.out_plane, c.columns.out - c.end_columns - x0);
         }
     }
 
@@ -95,8 +102,22 @@ private:
         tiles.depthwise(job, channel, {staging.copy, out, r.rows, r.columns, r.row, c.out_row, lag});
     }
 
+    // Outputs from one column on get their own order: a vector of each row is worked out once more, aside.
+    void end_rows(int channel, T* out, int first) const {
+        constexpr int rows_at_once = 12;
+        T aside[rows_at_once * most_lanes];
+        first = std::max(first, 0);
+        for (int top = 0; first < r.columns && top < r.rows; top += rows_at_once) {
+            const int rows = std::min(rows_at_once, r.rows - top), lanes = ends.lanes;
+            ends.depthwise(job, channel, {staging.copy + top * r.row + first, aside, rows, lanes, r.row, lanes, 0});
+            for (int y = 0; y < rows; ++y)
+                for (int x = 0; x < most_end_columns; ++x)        // of so few, a call would cost more
+                    if (first + x < r.columns) out[(top + y) * c.out_row + first + x] = aside[y * lanes + x];
+        }
+    }
+
     const Convolution<T>& c;
-    const Tiles<T, Sample> tiles;
+    const Tiles<T, Sample> tiles, ends;
     const Staging<T, Sample> staging;
     const Region& r;
     const WeightBlocks blocks;

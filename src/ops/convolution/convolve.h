@@ -56,6 +56,8 @@ struct Requantisation {
 struct SumOrder;                      // sum_order.h
 class SortedWeights;                  // sorted_weights.h
 
+constexpr int most_end_columns = 3;
+
 template <class T> struct Convolution {
     const T* in = nullptr;
     int in_channels = 0;
@@ -73,6 +75,8 @@ template <class T> struct Convolution {
     T border_value = {};
     bool depthwise = false;           // channel i of the output sees channel i of the input alone
     const SumOrder* order = nullptr;  // null: the plain one
+    const SumOrder* end_order = nullptr;      // depthwise floats: of the last `end_columns` outputs of each row
+    int end_columns = 0;              // up to most_end_columns
     Activation<T> activation = {};
     Requantisation requantisation = {};
     Axis slices = {1, 1, 1, 1, 1, 0};

@@ -13,6 +13,11 @@ template <class T> Convolution<T> packed_convolution(const PackedConvArgs<T>& a,
     if (a.bias_flag && (is_byte<T> || !path.depthwise || path.stride == 1)) c.bias = a.bias;
     if (a.activation > 0 && Act(a.activation) <= Act::prelu) c.activation = {Act(a.activation), a.clamp_max, a.slopes};
     if (path.depthwise && c.activation.kind == Act::relu) c.activation.ceiling = Activation<T>().ceiling;
+    if (std::is_same_v<T, float> && path.depthwise) {
+        c.order = path.stride == 1 ? &orders::plain : &orders::left_column;
+        c.end_order = path.stride == 1 ? &orders::right_column : &orders::middle_column;
+        c.end_columns = a.out_w % 4;
+    }
     return c;
 }
 template Convolution<uint8_t> packed_convolution(const PackedConvArgs<uint8_t>&, const PackedPath&);
@@ -41,10 +46,8 @@ template <class T> void run(const PackedConvArgs<T>* args, Path which) {
     const PackedPath& path = packed_paths[which];
     const Convolution<T> c = packed_convolution(*args, path);
     if (which == transformed) return winograd(c, args->workspace);
-    constexpr bool floats = std::is_same_v<T, float>;
-    const Pieces pieces = floats && path.depthwise ? packed_depthwise_float_pieces(path.stride) : Pieces{};
-    convolve_pieces(c, pieces, args->workspace);
-    if constexpr (floats)
+    convolve(c, args->workspace);
+    if constexpr (std::is_same_v<T, float>)
         if (which == stride_1) redo_ends_of_runs(c, args->workspace);
 }
 

@@ -62,11 +62,6 @@ Pieces half_pieces(const ConvWindow& window, bool depthwise) {
     return {};
 }
 
-Pieces packed_depthwise_float_pieces(int stride) {
-    if (stride == 1) return cut_once<orders::plain, fours, orders::right_column>;
-    return cut_once<orders::left_column, fours, orders::middle_column>;
-}
-
 // Every other row is a longer stride, which may take more.
 template <class T> size_t pieces_staging_bytes(const Convolution<T>& c, Pieces pieces) {
     size_t most = staging_bytes(c);

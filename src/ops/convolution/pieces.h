@@ -17,7 +17,6 @@ struct Piece {
 using Pieces = std::span<const Piece>;                         // none: the whole plane, in the convolution's own order
 
 Pieces half_pieces(const ConvWindow& window, bool depthwise);          // of the direct kernels
-Pieces packed_depthwise_float_pieces(int stride);
 
 // Some outputs along an axis, as a convolution of their own. Only rows may lie more than a `step` of 1 apart.
 struct OutputRange {
