@@ -55,6 +55,7 @@ int main() {
         {"Winograd", f32, deep, three},
         {"Winograd", f32, wide, three},
         {"Winograd", f32, small, three},
+        {"3 x 3 as the builder likes", f32, smallest, three},
         {"packed 3 x 3", f32, deep, {.kernel = 3, .pad = 1, .layout = TarnLayout::packed_3x3}},
         {"packed 3 x 3", f32, wide, {.kernel = 3, .pad = 1, .layout = TarnLayout::packed_3x3}},
         {"packed 3 x 3", f32, small, {.kernel = 3, .pad = 1, .layout = TarnLayout::packed_3x3}},

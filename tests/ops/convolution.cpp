@@ -174,9 +174,11 @@ TEST(Convolution, TheBuilderPacksWhatThePackedRecordAccepts) {
         bool packed;
     };
     const Choice choices[] = {
-        {{16, 16, 6, 6, {.kernel = 3}}, winograd_3x3, packed_3x3, true},
-        {{15, 16, 6, 6, {.kernel = 3}}, packed_3x3, packed_3x3, true},
-        {{16, 15, 6, 6, {.kernel = 3}}, packed_3x3, packed_3x3, true},
+        {{16, 16, 9, 9, {.kernel = 3}}, winograd_3x3, packed_3x3, true},
+        {{15, 16, 9, 9, {.kernel = 3}}, packed_3x3, packed_3x3, true},
+        {{16, 15, 9, 9, {.kernel = 3}}, packed_3x3, packed_3x3, true},
+        {{16, 16, 8, 9, {.kernel = 3}}, packed_3x3, packed_3x3, true},        // a small plane
+        {{256, 260, 9, 9, {.kernel = 3}}, packed_3x3, packed_3x3, true},      // and one with many weights
         {{16, 16, 6, 6, {.kernel = 3, .stride = 2}}, packed_3x3_stride_2, packed_3x3_stride_2, true},
         {{3, 5, 6, 6, {.kernel = 1}}, packed_1x1, packed_1x1, true},
         {{4, 4, 6, 6, {.kernel = 3, .groups = 4}}, plain, plain, true},

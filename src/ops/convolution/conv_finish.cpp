@@ -61,6 +61,15 @@ template <class T> void pack(Constant& weights, TarnLayout layout) {
     weights.layout = layout;
 }
 
+// Transforms have to be earned, and transformed weights pass by once for every few tiles: many of them, which no cache
+// keeps, ask for a larger plane. Measured from 16 to 512 channels on planes from 3 x 3 to 28 x 28.
+bool gains_by_winograd(const CpuConvLayer& layer) {
+    constexpr int64_t many = 256 * 256, fewest_outputs = 7 * 7, fewest_for_many = 10 * 10;
+    const int inputs = layer.in.shape.c, outputs = layer.out.shape.c;
+    return layer.in.type != DataType::u8 && std::min(inputs, outputs) >= fewest_for_winograd &&
+           layer.out.samples() >= (times(inputs, outputs) > many ? fewest_for_many : fewest_outputs);
+}
+
 // Null: the layer stays with the direct record.
 const PackedPath* choose_path(const CpuConvLayer& layer, const ConvOptions& o) {
     const bool possible = !o.direct && input_count(layer.net, layer.offset) == 1 && layer.in.type == layer.out.type &&
@@ -70,11 +79,9 @@ const PackedPath* choose_path(const CpuConvLayer& layer, const ConvOptions& o) {
         require(*o.layout == TarnLayout::plain || (path && path->layout == *o.layout), tarn_bad_argument);
         return path;
     }
-    const bool transforms = layer.in.type != DataType::u8 &&
-                            std::min(layer.in.shape.c, layer.out.shape.c) >= fewest_for_winograd;
     for (const PackedPath& path : packed_paths)           // Winograd comes before the other path for its window
         if (possible && packed_path(layer, path.layout) == &path &&
-            (transforms || path.layout != TarnLayout::winograd_3x3))
+            (path.layout != TarnLayout::winograd_3x3 || gains_by_winograd(layer)))
             return &path;
     return nullptr;
 }

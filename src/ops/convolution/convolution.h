@@ -17,7 +17,7 @@ struct ConvOptions {
     Floats slopes = {};                        // of Act::prelu, one for each output channel
     bool winograd_on_opencl = false;           // for a window of 3 × 3 without strides, dilations or groups
 
-    // Only the CPU heeds these. Left alone, it packs what it can, and transforms real weights from 16 channels on.
+    // Only the CPU heeds these. Left alone, it packs what it can, and transforms real weights where that is quicker.
     std::optional<TarnLayout> layout = {};     // of the weights; one that can't serve the layer is a bad argument
     bool direct = false;                       // the direct record, with plain weights
     bool per_channel = false;                  // bytes: the weights of each output channel get a range of their own
