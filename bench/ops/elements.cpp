@@ -51,6 +51,7 @@ int main() {
         };
         const auto pooled = [](PoolOptions o) { return [=](NetBuilder& b, Tensor x) { return pool(b, x, o); }; };
         typed("largest of 2 x 2", pooled({.window = 2, .stride = 2}));
+        typed("largest of 13 x 13", pooled({.window = 13, .pad = 6}));
         typed("mean of 3 x 3", pooled({.kind = PoolKind::average, .window = 3, .pad = 1, .count_pads = true}));
         typed("mean of a plane", pooled({.kind = PoolKind::average, .whole_plane = true}));
         typed("bilinear resize", [](NetBuilder& b, Tensor x) { return resize_bilinear(b, x, 300); });

@@ -1,7 +1,9 @@
-// Convolutions of volumes, and deconvolutions: products per second, beside the direct 3 x 3 of the same type.
+// Convolutions of volumes, and deconvolutions: products per second, beside the direct 3 x 3 of the same type. Also the
+// maxima of a volume's windows, beside their means.
 #include "bench.h"
 #include "last_layer.h"
 #include "ops/convolution/conv3d.h"
+#include "ops/windows/windows.h"
 
 using namespace ops;
 
@@ -46,6 +48,12 @@ void rate_deconvolution(const char* name, DataType type, Shape in, int outputs, 
 }
 
 int main() {
+    const auto pooled = [](PoolKind kind) {
+        const Pool3dOptions o = {.plane = {.kind = kind, .window = 3, .pad = 1}, .window_d = 3, .pad_front = 1,
+                                 .pad_back = 1};
+        return layer_of(DataType::f32, {1, 32, 40, 40, 16}, [&](NetBuilder& b, Tensor x) { return pool3d(b, x, o); });
+    };
+    compare("largest of 3 x 3 x 3", pooled(PoolKind::max), "means", pooled(PoolKind::average), 20);
     for (const DataType type : {DataType::f32, DataType::u8}) {
         rate_volume("3 x 3 x 3 in blocks", type, Conv3dLayout::blocks);
         rate_volume("3 x 3 x 3 by Winograd", type, Conv3dLayout::winograd);

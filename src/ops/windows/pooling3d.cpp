@@ -1,14 +1,13 @@
 // Pooling of a volume: the largest value, or the mean, of each window along D, H and W.
-#include <cmath>
-
 #include "common/check.h"
 #include "ops/frame/map.h"
 #include "ops/frame/opencl/padding.h"
+#include "ops/frame/scratch.h"
 #include "ops/frame/shape_rules.h"
 #include "ops/operators.h"
 #include "ops/windows/global_pooling.h"
+#include "ops/windows/largest.h"
 #include "ops/windows/pool_finish.h"
-#include "ops/windows/pool_window.h"
 #include "ops/windows/pooled_extent.h"
 
 namespace ops {
@@ -68,23 +67,31 @@ PoolAxes axes_of(const Pooling3dLayer& l, Shape in) {
             axis(in.d, l.window_d, l.stride_d, l.pad_front, l.pad_back)};
 }
 
-// NaN, where the window holds one.
-template <class T> T largest_in(const Window<T>& window) {
-    T largest = T(lowest_of<T>);
-    window.each([&](T v, ptrdiff_t) { largest = v > largest || std::isnan(float(v)) ? v : largest; });
-    return largest;
+using State = KernelState<11>;
+
+uint64_t scratch(TarnNet* net, uint32_t offset) {
+    const bool max = PoolKind(at<Pooling3dLayer>(net, offset)->method) != PoolKind::average;
+    return max ? largest_scratch(shape_of(input(net, offset)), shape_of(output(net, offset))) : 0;
 }
 
-int run(TarnNet* net, uint32_t, uint32_t offset) {
+int run(TarnNet* net, uint32_t state_offset, uint32_t offset) {
     const Pooling3dLayer& l = *at<Pooling3dLayer>(net, offset);
-    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) {
+    const auto body = [&]<class T>(const ViewOf<T>& in, const ViewOf<T>& out) -> int {
         if (in.shape.n != out.shape.n || in.shape.c != out.shape.c) return tarn_bad_argument;
-        each_window(in, out, axes_of(l, in.shape), [&](const Window<T>& window, T& result) {
-            if (PoolKind(l.method) != PoolKind::average) result = largest_in(window);
-            else if constexpr (is_byte<T>)
-                result = byte_mean_by_reciprocal(sum_in(window, pad_byte(l)), window.counted());
-            else result = mean_in(window);
-        });
+        const PoolAxes axes = axes_of(l, in.shape);
+        if (PoolKind(l.method) == PoolKind::average) {
+            each_window(in, out, axes, [&](const Window<T>& window, T& result) {
+                if constexpr (is_byte<T>)
+                    result = byte_mean_by_reciprocal(sum_in(window, pad_byte(l)), window.counted());
+                else result = mean_in(window);
+            });
+            return tarn_ok;
+        }
+        const State& state = *at<State>(net, state_offset);
+        const Scratch memory(net, state.scratch, state.scratch_size, largest_scratch(in.shape, out.shape));
+        if (!memory.data) return tarn_no_room;
+        // NaN, where the window holds one.
+        pool_largest(in, out, axes, memory.data, [](auto most, auto v) { return v > most || v != v ? v : most; });
         return tarn_ok;
     };
     return run_as<float, uint8_t>(net, offset, {.takes_depth = true}, body);
@@ -162,7 +169,7 @@ void describe_for_opencl(Finishing& f) {
 }
 
 const TarnOpTypeDescriptor op_desc_type65 = op_type<Pooling3dLayer, 0x252>(65, with_tensors<{1}, one_or_more, shape>);
-const TarnKernelRecord cpu_kernel_type65_5d = cpu_kernel<KernelState<11>, 0x364>(run);
+const TarnKernelRecord cpu_kernel_type65_5d = cpu_kernel<State, 0x364>(run, scratch);
 const ClRecord cl_kernel_pooling3d = cl_record<ClPooling3dState, 829>(on_opencl, describe_for_opencl);
 const Operator op_pooling3d = {"Pooling3D", &op_desc_type65, {.volume = &cpu_kernel_type65_5d}, {&cl_kernel_pooling3d}};
 

@@ -4,7 +4,7 @@
 // own, or that is larger than its input, goes to the one that clips.
 #include "ops/frame/map.h"
 #include "ops/frame/scratch.h"
-#include "ops/windows/pool_window.h"
+#include "ops/windows/largest.h"
 #include "ops/windows/pooled_extent.h"
 #include "ops/windows/pooling_layer.h"
 #include "ops/windows/windows.h"
@@ -111,15 +111,18 @@ template <class T> const PoolWindow<T>* find_window(const PoolingLayer& l) {
 // global layer shrinks with it.
 uint64_t scratch(TarnNet* net, uint32_t offset) {
     const PoolingLayer& l = *at<PoolingLayer>(net, offset);
-    if (!l.global && !find_window<uint8_t>(l)) return 0;
+    const uint64_t rows = PoolKind(l.method) == PoolKind::max
+                              ? largest_scratch(shape_of(input(net, offset)), shape_of(output(net, offset)))
+                              : 0;
+    if (!l.global && !find_window<uint8_t>(l)) return rows;
     const bool own_pads = pads_by_type(l) && PadMode(l.pad_type) == PadMode::same;
     const auto padded = [&](int64_t size, int64_t begin, int64_t end) {
         if (l.global) size = std::min<int64_t>(size, largest_window);
         return size + (own_pads ? 0 : std::abs(begin) + std::abs(end)) + largest_window;
     };
     const Shape in = shape_of(input(net, offset));
-    return sizeof(float) *
-           uint64_t(times(padded(in.h, l.pad_top, l.pad_bottom) + 1, padded(in.w, l.pad_left, l.pad_right)));
+    const int64_t cells = times(padded(in.h, l.pad_top, l.pad_bottom) + 1, padded(in.w, l.pad_left, l.pad_right));
+    return std::max(rows, sizeof(float) * uint64_t(cells));
 }
 
 // Fills the pads of a copy with the nearest samples.
@@ -187,20 +190,27 @@ template <class T> std::pair<float, ptrdiff_t> largest_in(const Window<T>& windo
     return largest;
 }
 
-template <class T> void pool_clipped(const Pooling& p, const ViewOf<T>& in, const ViewOf<T>& out) {
+template <class T>
+int pool_clipped(TarnNet* net, const PoolState& state, const Pooling& p, const ViewOf<T>& in, const ViewOf<T>& out) {
+    if (p.kind == PoolKind::max) {
+        const Scratch memory(net, state.scratch, state.scratch_size, largest_scratch(in.shape, out.shape));
+        if (!memory.data) return tarn_no_room;
+        pool_largest(in, out, p.axes, memory.data, [](auto most, auto v) { return v > most ? v : most; });
+        return tarn_ok;
+    }
     each_window(in, out, p.axes, [&](const Window<T>& window, T& result) {
-        if (p.kind == PoolKind::max) result = T(largest_in(window).first);
-        else if constexpr (is_byte<T>)
+        if constexpr (is_byte<T>)
             result = uint8_t(quotient(window.counted() + 2 * sum_in(window, p.pad_byte), 2 * window.counted()));
         else result = T(mean_in(window));
     });
+    return tarn_ok;
 }
 
 template <class T>
 int pool_with_places(const Pooling& p, const ViewOf<T>& in, const ViewOf<T>& out, const ViewOf<T>& places) {
     if (p.kind != PoolKind::max || !places.data) return tarn_unsupported;
     if (places.shape != out.shape) return tarn_bad_argument;
-    pool_clipped(p, in, out);
+    each_window(in, out, p.axes, [](const Window<T>& window, T& most) { most = T(largest_in(window).first); });
     each_window(in, places, p.axes, [](const Window<T>& window, T& place) {
         place = T(float(largest_in(window).second));
     });
@@ -232,9 +242,9 @@ int pool_as(TarnNet* net, uint32_t state, uint32_t offset, const ViewOf<T>& in, 
         return pool_by_table(net, *at<PoolState>(net, state), p, *w, in, out);
 
     const int large = p.kind == PoolKind::max ? 5 : 4;
-    if (p.spans_plane() && !p.has_pads() && !cuts && out.samples() == 1 && std::min(in.shape.h, in.shape.w) >= large)
-        pool_planes(p.kind, in, out);
-    else pool_clipped(p, in, out);
+    if (!p.spans_plane() || p.has_pads() || cuts || out.samples() != 1 || std::min(in.shape.h, in.shape.w) < large)
+        return pool_clipped(net, *at<PoolState>(net, state), p, in, out);
+    pool_planes(p.kind, in, out);
     return tarn_ok;
 }
 }
