@@ -62,5 +62,7 @@ int main() {
         rate_deconvolution("deconvolution 2 x 2, stride 2", type, {1, 16, 160, 160}, 16, {.kernel = 2, .stride = 2});
         rate_deconvolution("deconvolution 4 x 4, stride 2, depthwise", type, {1, 32, 80, 80}, 32,
                            {.kernel = 4, .stride = 2, .pad = 1, .groups = 32});
+        rate_deconvolution("deconvolution 2 x 2, stride 2, depthwise", type, {1, 32, 80, 80}, 32,
+                           {.kernel = 2, .stride = 2, .groups = 32});
     }
 }

@@ -6,6 +6,7 @@
 #include "ops/convolution/pieces.h"
 #include "ops/convolution/staging.h"
 #include "ops/convolution/sum_order.h"
+#include "ops/frame/map.h"
 #include "ops/frame/scratch.h"
 
 namespace ops {
@@ -75,6 +76,8 @@ public:
     }
 
     void run() const {
+        if constexpr (std::is_same_v<T, float>)
+            if (has_single_terms()) return run_single_terms();
         for (int y = 0; y < std::min(w.stride_h, a.out_h) && a.out_w > 0 && a.out_c > 0; ++y)
             run_rows(ordered(phase(y, a.in_h, a.out_h, w.kernel_h, w.stride_h, w.dilation_h, a.crop_top)),
                      a.dst + y * out_pitch);
@@ -82,6 +85,26 @@ public:
 
 private:
     static constexpr ptrdiff_t budget = band_budget / ptrdiff_t{sizeof(T)};
+
+    // Depthwise, with windows side by side: an output is the bias and one product, which isn't worth a convolution.
+    bool has_single_terms() const {
+        return a.depthwise && w == ConvWindow{w.stride_h, w.stride_w, w.stride_h, w.stride_w, 1, 1} && !a.crop_top &&
+               !a.crop_left && a.out_h == a.in_h * w.stride_h && a.out_w == a.in_w * w.stride_w;
+    }
+    void run_single_terms() const {
+        T* const phases = Areas(a.scratch).take<T>(a.out_w);
+        for (ptrdiff_t c = 0; c < a.out_c; ++c)
+            for (int y = 0; y < a.out_h; ++y) {
+                const T* const in = a.src + c * a.in_chan_stride + y / w.stride_h * in_pitch;
+                const T* const weights = a.weights + c * (a.weight_row ? a.weight_row : w.kernel_h * w.kernel_w) +
+                                         y % w.stride_h * w.kernel_w;
+                const Lanes bias = splat(a.bias_flag == 1 && a.bias ? a.bias[c] : 0);
+                for (int x = 0; x < w.stride_w; ++x)
+                    map_run(phases + ptrdiff_t{x} * a.in_w, a.in_w,
+                            [=, weight = splat(weights[x])](Lanes v) { return fused_add(weight, v, bias); }, in);
+                interleave_row(phases, a.in_w, w.stride_w, a.dst + c * a.out_chan_stride + y * out_pitch, a.out_w);
+            }
+    }
 
     bool is_strided() const { return w.stride_h > 1 || w.stride_w > 1; }
     Phase ordered(const Phase& p) const { return scatters ? p.ascending() : p; }
