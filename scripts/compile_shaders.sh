@@ -22,13 +22,13 @@ sed -n 's|^// shader \([A-Za-z0-9_]*\):|\1|p' "$source" | while read -r name wor
         for type in $types; do
             case $type in f16) suffix=_half_sa ;; u8 | u16) suffix=_$type ;; *) suffix= ;; esac
             # shellcheck disable=SC2086  # the macros are meant to split
-            glslangValidator --quiet --target-env vulkan1.0 --spirv-val -Os -g0 -x -I"$includes" \
-                -DMODE_"$mode" -DTYPE="$type" -DTYPE_"$type" $macros -o "$rows.words" "$source" >&2
-            echo "{\"${name}_$mode$suffix\", {"
-            cat "$rows.words"
+            glslangValidator --quiet --target-env vulkan1.0 --spirv-val -Os -g0 -I"$includes" \
+                -DMODE_"$mode" -DTYPE="$type" -DTYPE_"$type" $macros -o "$rows.spv" "$source" >&2
+            echo "{\"${name}_$mode$suffix\", $(wc -c <"$rows.spv"), {"
+            gzip -9n <"$rows.spv" | od -An -v -tu1 -w32 | sed 's/ *\([0-9][0-9]*\)/\1,/g'
             echo "}},"
         done
     done
 done >"$rows.part"
-rm -f "$rows.words"
+rm -f "$rows.spv"
 mv "$rows.part" "$rows"

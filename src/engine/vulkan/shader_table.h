@@ -9,7 +9,8 @@
 
 struct TarnVkShader {
     std::string_view name;                    // with the suffixes for mode and type: "scale_image_half_sa"
-    std::initializer_list<uint32_t> code;     // SPIR-V
+    uint32_t size;                            // of its SPIR-V, bytes
+    std::initializer_list<uint8_t> packed;    // which is kept as gzip packs it: a third of that
 };
 struct TarnVkShaderTable {
     std::span<const TarnVkShader> shaders;
