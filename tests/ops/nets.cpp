@@ -8,10 +8,26 @@
 #include "ops/frame/image.h"
 
 namespace {
+bool is_420(TarnLayout layout) {
+    const std::optional<ImageFormat> format = image_format(layout);
+    return format == ImageFormat::semi_planar || format == ImageFormat::planar_420;
+}
+
+// On Vulkan, 4:2:0 images follow one another without a gap.
+bool has_no_gaps(const BackEnd& back_end, TarnLayout layout) {
+    return back_end.id == Backend::vulkan && is_420(layout);
+}
+
 // What a caller hands in or gets: floats for a real tensor, else its own type.
-Constant buffer_for(const Net& net, const Value& value, Quantisation q) {
+Constant buffer_for(const BackEnd& back_end, const Net& net, const Value& value, Quantisation q) {
     Constant buffer(Role::as_given, value.data, value.shape);
     if (const DataType type = net.b.record(value).type; type != DataType::f16) buffer.store_as(type, q);
+    if (has_no_gaps(back_end, net.b.record(value).layout) && value.shape.c == 2) {
+        const size_t item = buffer.bytes.size() / size_t(value.shape.n);
+        const size_t image = size_t(value.shape.w) * size_t(value.shape.h + value.shape.h / 2);
+        for (size_t i = 1; i < size_t(value.shape.n); ++i)
+            std::memmove(&buffer.bytes[i * image], &buffer.bytes[i * item], image);
+    }
     return buffer;
 }
 
@@ -40,10 +56,8 @@ void compare(const BackEnd& back_end, const Net& net, const Value& truth, Consta
 
 // Makes all that a run has to write far from right. A 4:2:0 image leaves the last quarter of each item alone.
 void spoil(std::vector<std::byte>& bytes, int items, TarnLayout layout) {
-    const std::optional<ImageFormat> format = image_format(layout);
     const size_t item = bytes.size() / size_t(items);
-    const bool is_420 = format == ImageFormat::semi_planar || format == ImageFormat::planar_420;
-    const size_t written = is_420 ? item / 4 * 3 : item;
+    const size_t written = is_420(layout) ? item / 4 * 3 : item;
     for (size_t i = 0; i < bytes.size(); ++i)
         if (i % item < written) bytes[i] ^= std::byte{0x55};
 }
@@ -58,7 +72,7 @@ int run(const BackEnd& back_end, const Net& net, Blobs model, bool has_truth = t
     std::deque<Constant> inputs;
     for (uint32_t i = 0; i < net.inputs.size(); ++i) {
         const Quantisation q = {Tarn_Net_GetInputScale(n, i), int32_t(Tarn_Net_GetInputZeroPoint(n, i))};
-        Tarn_Net_SetInputData(n, i, inputs.emplace_back(buffer_for(net, net.inputs[i], q)).bytes.data());
+        Tarn_Net_SetInputData(n, i, inputs.emplace_back(buffer_for(back_end, net, net.inputs[i], q)).bytes.data());
     }
     const std::deque<Constant> untouched = inputs;
     for (int turn = 0; turn < 2; ++turn) {
@@ -66,9 +80,9 @@ int run(const BackEnd& back_end, const Net& net, Blobs model, bool has_truth = t
         for (uint32_t i = 0; i < net.results.size(); ++i) {
             const Quantisation q = {Tarn_Net_GetOutputScale(n, i), int32_t(Tarn_Net_GetOutputZeroPoint(n, i))};
             std::vector<std::byte>& bytes =
-                results.emplace_back(wanted.emplace_back(buffer_for(net, net.results[i], q))).bytes;
+                results.emplace_back(wanted.emplace_back(buffer_for(back_end, net, net.results[i], q))).bytes;
             const TarnLayout layout = net.b.record(net.results[i]).layout;
-            spoil(bytes, net.results[i].shape.n, layout);
+            spoil(bytes, has_no_gaps(back_end, layout) ? 1 : net.results[i].shape.n, layout);
             if (image_format(layout)) Tarn_Net_SetOutputLayout(n, i, uint32_t(layout));
             Tarn_Net_SetOutputData(n, i, bytes.data());
         }
