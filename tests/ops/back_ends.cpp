@@ -6,6 +6,7 @@
 #include "opencl/pool.h"
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/deconvolution_layer.h"
+#include "ops/operators.h"
 #include "support/opencl.h"
 #include "support/test_gpu.h"
 
@@ -27,14 +28,14 @@ constexpr VulkanStandIn::Settings images = {.vendor = with_images}, buffers = {.
 
 // Whether a layer has more tensors and constants than a shader has buffers there.
 bool binds_more_than_promised(Blobs& model) {
-    constexpr uint32_t convolution = 2, concat = 9, slice = 17, deconvolution = 21, norms[] = {35, 47, 105, 115};
+    const Operator* const norms[] = {&op_instance_norm, &op_group_norm, &op_instance_norm_mad, &op_layer_norm};
     TarnNet* const net = reinterpret_cast<TarnNet*>(model.graph.data());
     return std::ranges::any_of(entries(net, net->layers), [&](uint32_t layer) {
-        const uint32_t type = tarn_op_type(net, layer)->op_type;
-        if (type == concat || type == slice) return false;                // these take them one by one
-        const uint32_t statistics = std::ranges::count(norms, type) ? 2 : 0;
-        const bool adds_only_zeros = (type == convolution && !at<ConvolutionLayer>(net, layer)->bias_term) ||
-                                     (type == deconvolution && !at<DeconvolutionLayer>(net, layer)->bias_term);
+        const Operator* const op = tarn_op_registry()->operators[tarn_op_type(net, layer)->op_type];
+        if (op == &op_concat || op == &op_slice) return false;                // these take them one by one
+        const uint32_t statistics = std::ranges::count(norms, op) ? 2 : 0;
+        const bool adds_only_zeros = (op == &op_convolution && !at<ConvolutionLayer>(net, layer)->bias_term) ||
+                                     (op == &op_deconvolution && !at<DeconvolutionLayer>(net, layer)->bias_term);
         return input_count(net, layer) + output_count(net, layer) + constant_count(net, layer) + statistics >
                humble_phone.max_storage_buffers + adds_only_zeros;
     });

@@ -121,7 +121,7 @@ TEST(Deconvolution, RefusesDamagedLayers) {
 // One sample spreads over a window of 1 x 2. Fields from 112 on are a multiplier of 1, for a shift of 0.
 TEST(Deconvolution, FindsItsWeightsOrRefuses) {
     using enum TarnDataType;
-    constexpr uint32_t op = 21;
+    const Operator& op = op_deconvolution;
     const LoneTensor sample = {"1x1x1x1", u8, {5}, 2}, other = {"1x1x1x2", u8, {9}}, real = {"1x1x1x1", f32};
     expect_results({{"bytes take their constant beside a second input", op,
                      {sample, other, {"=1x1x1x2", u8, {8, 3}, 4}}, "56: 1 2 112: 1", {"", u8, {22, 7}, 10}}});

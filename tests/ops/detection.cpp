@@ -6,9 +6,6 @@
 
 namespace {
 using enum TarnDataType;
-namespace op {
-constexpr uint32_t prior_box = 20, detection_output = 51;
-}
 }
 
 TEST(Detection, FindsTwoPlantedObjectsOnce) {
@@ -54,7 +51,7 @@ TEST(Detection, ChoosesAmongOverlappingBoxes) {
     const auto found = [](const char* what, std::vector<double> confidences, std::string fields,
                           std::vector<double> rows) {
         const LoneTensor priors = {"1x2x8x1", f32, {0, 0, 1, 1, 0, 0, 1, 0.5}};
-        return LoneRun{what, op::detection_output, {{"1x8x1x1", f32}, {"1x6x1x1", f32, confidences}, priors},
+        return LoneRun{what, op_detection_output, {{"1x8x1x1", f32}, {"1x6x1x1", f32, confidences}, priors},
                        "32: 3 52: 2 68: 2 0.25 " + fields, {"", f32, rows}};
     };
     const std::vector<double> of_one_class = {1, 0.5, 0, 1, 0.75, 0};
@@ -69,7 +66,7 @@ TEST(Detection, ChoosesAmongOverlappingBoxes) {
 }
 
 TEST(Detection, FewerBoxesThanPromisedLeaveZeros) {
-    expect_results({{"one of two", op::prior_box, {{"1x1x1x1", u8}, {"1x1x8x4", u8}}, "48: 0.5 64: 1 2.0 188: 1 444: 2",
+    expect_results({{"one of two", op_prior_box, {{"1x1x1x1", u8}, {"1x1x8x4", u8}}, "48: 0.5 64: 1 2.0 188: 1 444: 2",
                      {"", f16, {0.25, 0.375, 0.75, 0.625, 0, 0, 0, 0, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5, 0.5}}}});
 }
 
@@ -78,20 +75,20 @@ TEST(Detection, RefusesWhatDoesNotFit) {
     const LoneTensor offsets = {"1x8x1x1", f32}, confidences = {"1x6x1x1", f32}, priors = {"1x2x8x1", f32};
     const std::string sound = "32: 3 68: 4 0.5 ";
     expect_refusals(tarn_bad_argument, {
-        {"31 sizes", op::prior_box, {map, map}, "188: 31 444: 31", to_floats},
-        {"31 ratios", op::prior_box, {map, map}, "436: 31 444: 99", to_floats},
-        {"more boxes than promised", op::prior_box, {map, map}, "188: 2 312: 2 444: 3", to_floats},
-        {"a confidence threshold of 0", op::detection_output, {offsets, confidences, priors}, sound + "72: 0",
+        {"31 sizes", op_prior_box, {map, map}, "188: 31 444: 31", to_floats},
+        {"31 ratios", op_prior_box, {map, map}, "436: 31 444: 99", to_floats},
+        {"more boxes than promised", op_prior_box, {map, map}, "188: 2 312: 2 444: 3", to_floats},
+        {"a confidence threshold of 0", op_detection_output, {offsets, confidences, priors}, sound + "72: 0",
          to_floats},
-        {"an overlap of 1", op::detection_output, {offsets, confidences, priors}, sound + "48: 1.0", to_floats},
-        {"halves", op::detection_output, {offsets, confidences, priors}, sound, {"", f16}},
-        {"too few offsets", op::detection_output, {{"1x7x1x1", f32}, confidences, priors}, sound, to_floats},
-        {"too few confidences", op::detection_output, {offsets, confidences, priors}, sound + "32: 4", to_floats},
-        {"no variances", op::detection_output, {offsets, confidences, {"1x1x8x1", f32}}, sound, to_floats},
+        {"an overlap of 1", op_detection_output, {offsets, confidences, priors}, sound + "48: 1.0", to_floats},
+        {"halves", op_detection_output, {offsets, confidences, priors}, sound, {"", f16}},
+        {"too few offsets", op_detection_output, {{"1x7x1x1", f32}, confidences, priors}, sound, to_floats},
+        {"too few confidences", op_detection_output, {offsets, confidences, priors}, sound + "32: 4", to_floats},
+        {"no variances", op_detection_output, {offsets, confidences, {"1x1x8x1", f32}}, sound, to_floats},
     });
     expect_refusals(tarn_unsupported, {
-        {"boxes as words", op::prior_box, {map, map}, "444: 1", {"", i32}},
-        in_place({"boxes in the map's block", op::prior_box, {map, map}, "444: 1", to_floats}),
-        {"two items", op::detection_output, {{"2x8x1x1", f32}, {"2x6x1x1", f32}, priors}, sound, to_floats},
+        {"boxes as words", op_prior_box, {map, map}, "444: 1", {"", i32}},
+        in_place({"boxes in the map's block", op_prior_box, {map, map}, "444: 1", to_floats}),
+        {"two items", op_detection_output, {{"2x8x1x1", f32}, {"2x6x1x1", f32}, priors}, sound, to_floats},
     });
 }

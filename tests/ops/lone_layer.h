@@ -1,8 +1,8 @@
-// One layer in a block of its own, described as a model would store it: by op type and byte offset.
+// One layer in a block of its own, described as a model would store it: by byte offset.
 //
-//     LoneLayer layer(19, "1x3x4x5", 1, "32: 0.5 3");        // an upsample by 3, with one output
-//     layer.shape();                                         // 0
-//     layer.outputs();                                       // "1x3x12x15"
+//     LoneLayer layer(op_upsample, "1x3x4x5", 1, "32: 0.5 3");       // by 3, with one output
+//     layer.shape();                                                 // 0
+//     layer.outputs();                                               // "1x3x12x15"
 //
 // Tensors are N x C x H x W, with D as a fifth extent; "@39" behind one is its layout, and "=" before it makes it a
 // constant. Fields are words that follow one another from an offset on; one with a point is a float.
@@ -15,6 +15,7 @@
 
 #include "engine/arena.h"
 #include "engine/layers.h"
+#include "ops/operators.h"
 
 inline std::vector<std::string> words_of(const std::string& text) {
     std::istringstream stream(text);
@@ -41,8 +42,8 @@ inline void write_fields(std::span<uint8_t> record, const std::string& fields) {
 
 class LoneLayer {
 public:
-    LoneLayer(uint32_t op_type, const std::string& tensors, size_t outputs, const std::string& fields = "")
-        : type(*tarn_op_registry()->operators[op_type]->type), offset(tarn_arena_alloc(net, type.record.size)) {
+    LoneLayer(const Operator& op, const std::string& tensors, size_t outputs, const std::string& fields = "")
+        : type(*op.type), offset(tarn_arena_alloc(net, type.record.size)) {
         type.record.init(net, record().data());
         write_fields(record(), fields);
         std::vector<uint32_t> in, constants, out(outputs);

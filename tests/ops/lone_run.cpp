@@ -53,7 +53,7 @@ void align(TarnTensor& tensor) {
 class Running {
 public:
     explicit Running(const LoneRun& run)
-        : layer(run.op_type, shapes_of(run), 1, run.fields), shares_block(run.shares_block) {
+        : layer(run.op, shapes_of(run), 1, run.fields), shares_block(run.shares_block) {
         net->version[3] = run.build;
         size_t inputs = 0, constants = 0;
         for (const LoneTensor& given : run.tensors)

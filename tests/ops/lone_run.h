@@ -1,6 +1,6 @@
 // Runs one layer on the CPU without the builder, which could hide a fault that it shares with a kernel.
 //
-//     expect_results({{"doubled", 19, {{"1x1x1x2", u8, {3, 4}}}, "36: 2", {"", u8, {3, 3, 4, 4, 3, 3, 4, 4}}}});
+//     expect_results({{"doubled", op_upsample, {{"1x1x1x1", u8, {3}}}, "36: 2", {"", u8, {3, 3, 3, 3}}}});
 //
 // Shapes and fields are written as in lone_layer.h. Every tensor lies between guard bytes.
 #pragma once
@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ops/frame/shape.h"
+#include "ops/operators.h"
 
 struct LoneTensor {
     std::string shape;                    // of the output only a layout, if any: the layer's rule gives the extents
@@ -21,7 +22,7 @@ inline constexpr double unwritten = -INFINITY;        // among the values of an 
 
 struct LoneRun {
     const char* what;
-    uint32_t op_type;
+    const Operator& op;
     std::vector<LoneTensor> tensors;      // inputs and constants
     std::string fields;
     LoneTensor output;

@@ -7,24 +7,21 @@
 
 namespace {
 using enum TarnDataType;
-namespace op {
-constexpr uint32_t inner_product = 5, matmul = 102;
-}
 }
 
 TEST(Matrix, HoldsToTheBit) {
     expect_results({
-        {"two inputs", op::matmul, {{"1x1x2x3", f32, {1, 2, 3, 4, 5, 6}}, {"1x1x3x2", f32, {1, 0, 0, 1, 1, 1}}}, "",
+        {"two inputs", op_matmul, {{"1x1x2x3", f32, {1, 2, 3, 4, 5, 6}}, {"1x1x3x2", f32, {1, 0, 0, 1, 1, 1}}}, "",
          {"", f32, {4, 5, 10, 11}}},
-        {"one input as both", op::matmul, {{"1x1x2x2", f16, {1, 2, 3, 4}}}, "", {"", f16, {7, 10, 15, 22}}},
-        {"halves aren't summed as halves", op::matmul, {{"1x1x1x5000", f16, {1}}, {"1x1x5000x1", f16, {1}}}, "",
+        {"one input as both", op_matmul, {{"1x1x2x2", f16, {1, 2, 3, 4}}}, "", {"", f16, {7, 10, 15, 22}}},
+        {"halves aren't summed as halves", op_matmul, {{"1x1x1x5000", f16, {1}}, {"1x1x5000x1", f16, {1}}}, "",
          {"", f16, {5000}}},
-        {"halves of a sum round up", op::inner_product, {{"1x2x1x1", u8, {1, 2}}, {"=3x2", u8, {1, 2, 0, 2, 255, 255}}},
+        {"halves of a sum round up", op_inner_product, {{"1x2x1x1", u8, {1, 2}}, {"=3x2", u8, {1, 2, 0, 2, 255, 255}}},
          "32: 1 1 52: 3", {"", u8, {3, 2, 255}}},
-        {"zero points and a bias", op::inner_product,
+        {"zero points and a bias", op_inner_product,
          {{"1x1x1x2", u8, {13, 5}, 10}, {"=2x2", u8, {27, 20, 20, 24}, 20}, {"=2", i32, {100, -1}}},
          "32: 3 2 44: 1 52: 2", {"", u8, {141, 34}, 50}},
-        {"a sum beyond 32 bits", op::inner_product, {{"1x1x200x200", u8, {255}}, {"=1x40000", u8, {255}}}, "32: 1 20",
+        {"a sum beyond 32 bits", op_inner_product, {{"1x1x200x200", u8, {255}}, {"=1x40000", u8, {255}}}, "32: 1 20",
          {"", u8, {255}}},
     });
 }
@@ -32,22 +29,22 @@ TEST(Matrix, HoldsToTheBit) {
 TEST(Matrix, RefusesWhatDoesNotFit) {
     const LoneTensor square = {"1x1x3x3", f32}, to_floats = {"", f32};
     expect_refusals(tarn_bad_argument, {
-        {"another layout", op::matmul, {{"1x1x3x3@2", f32}}, "", to_floats},
-        {"no constant", op::matmul, {square}, "36: 2 3", to_floats},
-        {"too few weights", op::inner_product, {square, {"=2x8", f32}}, "52: 2", to_floats},
-        {"no bias", op::inner_product, {square, {"=1x9", f32}}, "44: 1", to_floats},
-        {"a fourth activation", op::inner_product, {square, {"=1x9", f32}}, "64: 4", to_floats},
-        {"fewer rows than the input", op::inner_product, {square, {"=3x3", f32}}, "", to_floats},
-        {"no shift", op::inner_product, {{"1x1x1x1", u8}, {"=1", u8}}, "36: 64", {"", u8}},
+        {"another layout", op_matmul, {{"1x1x3x3@2", f32}}, "", to_floats},
+        {"no constant", op_matmul, {square}, "36: 2 3", to_floats},
+        {"too few weights", op_inner_product, {square, {"=2x8", f32}}, "52: 2", to_floats},
+        {"no bias", op_inner_product, {square, {"=1x9", f32}}, "44: 1", to_floats},
+        {"a fourth activation", op_inner_product, {square, {"=1x9", f32}}, "64: 4", to_floats},
+        {"fewer rows than the input", op_inner_product, {square, {"=3x3", f32}}, "", to_floats},
+        {"no shift", op_inner_product, {{"1x1x1x1", u8}, {"=1", u8}}, "36: 64", {"", u8}},
     });
     expect_refusals(tarn_unsupported, {
-        {"another depth", op::matmul, {square, {"=1x1x4x3", f32}}, "36: 2 3", to_floats},
-        {"another width", op::matmul, {square, {"=1x1x3x2", f32}}, "36: 2 3", to_floats},
-        {"more items than the output has", op::matmul, {square, {"2x1x3x3", f32}}, "", to_floats},
-        {"other channels", op::matmul, {{"1x3x3x3", f32}, {"1x2x3x3", f32}}, "", to_floats},
-        {"bytes", op::matmul, {{"1x1x3x3", u8}}, "", to_floats},
-        {"rows into other channels", op::inner_product, {{"1x3x1x4", f32}, {"=2x4", f32}}, "52: 2", to_floats},
-        {"words", op::inner_product, {{"1x2x1x1", i32}, {"=1x2", i32}}, "", {"", i32}},
+        {"another depth", op_matmul, {square, {"=1x1x4x3", f32}}, "36: 2 3", to_floats},
+        {"another width", op_matmul, {square, {"=1x1x3x2", f32}}, "36: 2 3", to_floats},
+        {"more items than the output has", op_matmul, {square, {"2x1x3x3", f32}}, "", to_floats},
+        {"other channels", op_matmul, {{"1x3x3x3", f32}, {"1x2x3x3", f32}}, "", to_floats},
+        {"bytes", op_matmul, {{"1x1x3x3", u8}}, "", to_floats},
+        {"rows into other channels", op_inner_product, {{"1x3x1x4", f32}, {"=2x4", f32}}, "52: 2", to_floats},
+        {"words", op_inner_product, {{"1x2x1x1", i32}, {"=1x2", i32}}, "", {"", i32}},
     });
 
     // Bytes have no activation: their range has to do the same.

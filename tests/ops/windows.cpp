@@ -7,47 +7,49 @@
 
 namespace {
 using enum TarnDataType;
-constexpr uint32_t pooling = 3, bilinear = 23, nearest_sample = 33, unpooling = 45, pooling3d = 65;
 constexpr double lowest = std::numeric_limits<float>::lowest();
 }
 
 TEST(Windows, HoldToTheBit) {
     const LoneTensor ramp = {"1x1x2x7", u8, {1, 2, 3, 4, 5, 6, 7}};
     expect_results({
-        {"2 x 2 means", pooling, {{"1x1x2x4", u8, {1, 2, 1, 2, 2, 2, 2, 1}}}, "48: 2 2 2 2 84: 1", {"", u8, {2, 2}}},
-        {"rounding down", pooling, {ramp}, "32: 2 48: 2 2 2 2", {"", u8, {2, 4, 6}}},
-        {"rounding up", pooling, {ramp}, "48: 2 2 2 2", {"", u8, {2, 4, 6, 7}}},
-        {"a pad that doesn't count", pooling, {{"1x1x2x5", u8, {128}}}, "40: 128 48: 2 2 2 2 84: 1",
+        {"2 x 2 means", op_pooling, {{"1x1x2x4", u8, {1, 2, 1, 2, 2, 2, 2, 1}}}, "48: 2 2 2 2 84: 1", {"", u8, {2, 2}}},
+        {"rounding down", op_pooling, {ramp}, "32: 2 48: 2 2 2 2", {"", u8, {2, 4, 6}}},
+        {"rounding up", op_pooling, {ramp}, "48: 2 2 2 2", {"", u8, {2, 4, 6, 7}}},
+        {"a pad that doesn't count", op_pooling, {{"1x1x2x5", u8, {128}}}, "40: 128 48: 2 2 2 2 84: 1",
          {"", u8, {128, 128, 128}}},
-        {"pads that count", pooling, {{"1x1x2x2", u8, {200}}}, "32: 2 40: 0x3f800064 48: 2 2 2 2 1 1 1 1 84: 1",
+        {"pads that count", op_pooling, {{"1x1x2x2", u8, {200}}}, "32: 2 40: 0x3f800064 48: 2 2 2 2 1 1 1 1 84: 1",
          {"", u8, {125, 125, 125, 125}}},
-        {"3 x 3 counts all nine", pooling, {{"1x1x2x2", u8, {90}}}, "32: 1 40: 9 48: 3 3 1 1 1 1 1 1 84: 1",
+        {"3 x 3 counts all nine", op_pooling, {{"1x1x2x2", u8, {90}}}, "32: 1 40: 9 48: 3 3 1 1 1 1 1 1 84: 1",
          {"", u8, {45, 45, 45, 45}}},
-        {"a pad that cuts the count", pooling, {{"1x1x2x2", u8, {200}}}, "48: 2 2 2 2 76: -1 84: 1", {"", u8, {255}}},
-        {"a half in 4 x 4", pooling, {{"1x1x4x4", u8, {7, 8}}}, "48: 4 4 4 4 84: 1", {"", u8, {8}}},
-        {"a half in a plane", pooling, {{"1x1x4x4", u8, {0, 1}}}, "48: 4 4 84: 1", {"", u8, {1}}},
-        {"a clipped window", pooling, {{"1x1x1x3", u8, {1, 2, 9}}}, "40: 4 48: 1 2 1 1 0 1 84: 1", {"", u8, {3, 2, 6}}},
-        {"13 x 13 with a pad", pooling, {{"1x1x13x13", u8, {5}}}, "48: 13 13 1 1 1", {"", u8, {5, 5}}},
-        {"a window of nothing but pads", pooling, {{"1x1x1x2", f16, {3}}}, "32: 1 64: 0 1",
+        {"a pad that cuts the count", op_pooling, {{"1x1x2x2", u8, {200}}}, "48: 2 2 2 2 76: -1 84: 1",
+         {"", u8, {255}}},
+        {"a half in 4 x 4", op_pooling, {{"1x1x4x4", u8, {7, 8}}}, "48: 4 4 4 4 84: 1", {"", u8, {8}}},
+        {"a half in a plane", op_pooling, {{"1x1x4x4", u8, {0, 1}}}, "48: 4 4 84: 1", {"", u8, {1}}},
+        {"a clipped window", op_pooling, {{"1x1x1x3", u8, {1, 2, 9}}}, "40: 4 48: 1 2 1 1 0 1 84: 1",
+         {"", u8, {3, 2, 6}}},
+        {"13 x 13 with a pad", op_pooling, {{"1x1x13x13", u8, {5}}}, "48: 13 13 1 1 1", {"", u8, {5, 5}}},
+        {"a window of nothing but pads", op_pooling, {{"1x1x1x2", f16, {3}}}, "32: 1 64: 0 1",
          {"", f16, {-65504, 3, 3}}},
-        {"the first of equals", pooling, {{"1x1x2x3", f32, {-1, -0.0, 0, 0, 0, 0}}}, "48: 2 3", {"", f32, {-0.0}}},
-        {"NaN is passed over", pooling, {{"1x1x1x7", f32, {NAN, 2, NAN, 1, 0, -1, NAN}}}, "48: 1 3 1 1",
+        {"the first of equals", op_pooling, {{"1x1x2x3", f32, {-1, -0.0, 0, 0, 0, 0}}}, "48: 2 3", {"", f32, {-0.0}}},
+        {"NaN is passed over", op_pooling, {{"1x1x1x7", f32, {NAN, 2, NAN, 1, 0, -1, NAN}}}, "48: 1 3 1 1",
          {"", f32, {2, 2, 1, 1, 0}}},
-        {"a mean of a volume", pooling3d, {{"1x1x1x1x2@18", u8, {1, 2}}}, "48: 2 1 1 1 1 1 100: 1", {"@18", u8, {2}}},
-        {"a volume's pad that counts", pooling3d, {{"1x1x1x2x1@18", u8, {30}}}, "40: 90 48: 1 1 3 1 1 1 80: 1 100: 1",
-         {"@18", u8, {50}}},
-        {"one that doesn't", pooling3d, {{"1x1x1x2x1@18", u8, {30}}}, "32: 1 40: 90 48: 1 1 3 1 1 1 80: 1 100: 1",
+        {"a mean of a volume", op_pooling3d, {{"1x1x1x1x2@18", u8, {1, 2}}}, "48: 2 1 1 1 1 1 100: 1",
+         {"@18", u8, {2}}},
+        {"a volume's pad that counts", op_pooling3d, {{"1x1x1x2x1@18", u8, {30}}},
+         "40: 90 48: 1 1 3 1 1 1 80: 1 100: 1", {"@18", u8, {50}}},
+        {"one that doesn't", op_pooling3d, {{"1x1x1x2x1@18", u8, {30}}}, "32: 1 40: 90 48: 1 1 3 1 1 1 80: 1 100: 1",
          {"@18", u8, {30}}},
-        {"a volume's window of pads", pooling3d, {{"1x1x1x1x1@18", f32, {3}}}, "32: 1 48: 1 1 1 1 1 1 1",
+        {"a volume's window of pads", op_pooling3d, {{"1x1x1x1x1@18", f32, {3}}}, "32: 1 48: 1 1 1 1 1 1 1",
          {"@18", f32, {lowest, 3}}},
-        {"NaN in a volume's window", pooling3d, {{"1x1x1x4x1@18", f32, {1, NAN, 2, 3}}}, "48: 1 1 2 1 1 1",
+        {"NaN in a volume's window", op_pooling3d, {{"1x1x1x4x1@18", f32, {1, NAN, 2, 3}}}, "48: 1 1 2 1 1 1",
          {"@18", f32, {NAN, NAN, 3}}},
-        {"weights in 1024ths", bilinear, {{"1x1x1x2", u8, {0, 255}}}, "40: 1 3", {"", u8, {0, 170, 255}}},
-        {"both ways", bilinear, {{"1x1x2x2", u8, {0, 1, 2, 200}}}, "32: 1 0 3 3",
+        {"weights in 1024ths", op_resize_bilinear, {{"1x1x1x2", u8, {0, 255}}}, "40: 1 3", {"", u8, {0, 170, 255}}},
+        {"both ways", op_resize_bilinear, {{"1x1x2x2", u8, {0, 1, 2, 200}}}, "32: 1 0 3 3",
          {"", u8, {0, 1, 1, 1, 51, 101, 2, 101, 200}}},
-        {"halves round up", nearest_sample, {{"2x1x1x3", u8, {1, 2, 3, 4, 5, 6}}}, "32: 1 0 1 5",
+        {"halves round up", op_resize_nearest, {{"2x1x1x3", u8, {1, 2, 3, 4, 5, 6}}}, "32: 1 0 1 5",
          {"", u8, {1, 2, 2, 3, 3, 4, 5, 5, 6, 6}}},
-        {"places are cut, and the later value stays", unpooling,
+        {"places are cut, and the later value stays", op_unpooling,
          {{"1x1x1x3", f32, {7, 8, 9}}, {"1x1x1x3", f32, {2.9, -0.5, 2}}}, "48: 2 2", {"", f32, {8, 0, 9, 0}}},
     });
 }
@@ -55,26 +57,26 @@ TEST(Windows, HoldToTheBit) {
 TEST(Windows, RefuseWhatDoesNotFit) {
     const LoneTensor to_floats = {"", f32}, one = {"1x1x1x1", f32};
     const auto unpooled_at = [&](const char* what, double place) {
-        return LoneRun{what, unpooling, {one, {"1x1x1x1", f32, {place}}}, "48: 1 3", to_floats};
+        return LoneRun{what, op_unpooling, {one, {"1x1x1x1", f32, {place}}}, "48: 1 3", to_floats};
     };
     expect_refusals(tarn_bad_argument, {
-        {"a third kind", pooling, {one}, "84: 2", to_floats},
-        {"pads that also cut", pooling, {{"1x1x5x5", f32}}, "32: 2 48: 2 2 2 2 1", to_floats},
-        {"pads around a plane of bytes", pooling, {{"1x1x7x7", u8}}, "32: 1 48: 7 7 1 1 1 1 1 1 84: 1", {"", u8}},
-        {"and of halves", pooling, {{"1x1x4x4", f16}}, "32: 1 48: 4 4 4 4 1 1 1 1 84: 1", {"", f16}},
-        {"one column", nearest_sample, {{"1x1x3x3", f16}}, "40: 4 1", {"", f16}},
-        {"more channels than there are", bilinear, {{"1x1x3x3", u8}, {"1x2x4x4", u8}}, "", {"", u8}},
+        {"a third kind", op_pooling, {one}, "84: 2", to_floats},
+        {"pads that also cut", op_pooling, {{"1x1x5x5", f32}}, "32: 2 48: 2 2 2 2 1", to_floats},
+        {"pads around a plane of bytes", op_pooling, {{"1x1x7x7", u8}}, "32: 1 48: 7 7 1 1 1 1 1 1 84: 1", {"", u8}},
+        {"and of halves", op_pooling, {{"1x1x4x4", f16}}, "32: 1 48: 4 4 4 4 1 1 1 1 84: 1", {"", f16}},
+        {"one column", op_resize_nearest, {{"1x1x3x3", f16}}, "40: 4 1", {"", f16}},
+        {"more channels than there are", op_resize_bilinear, {{"1x1x3x3", u8}, {"1x2x4x4", u8}}, "", {"", u8}},
         unpooled_at("a place after the plane", 3),
         unpooled_at("a place before it", -1),
         unpooled_at("no place", NAN),
-        {"too few places", unpooling, {{"1x2x1x1", f32}, one}, "48: 2 2", to_floats},
-        {"halves", unpooling, {{"1x1x1x1", f16}, {"1x1x1x1", f16}}, "48: 2 2", {"", f16}},
+        {"too few places", op_unpooling, {{"1x2x1x1", f32}, one}, "48: 2 2", to_floats},
+        {"halves", op_unpooling, {{"1x1x1x1", f16}, {"1x1x1x1", f16}}, "48: 2 2", {"", f16}},
     });
     expect_refusals(tarn_unsupported, {
-        {"words", pooling, {{"1x1x2x2", i32}}, "", {"", i32}},
-        {"words", bilinear, {{"1x1x2x2", i32}}, "40: 4 4", {"", i32}},
-        {"words", nearest_sample, {{"1x1x2x2", i32}}, "40: 4 4", {"", i32}},
-        {"bytes from floats", pooling3d, {{"1x1x1x1x2@18", f32}}, "48: 1 1 1 1 1 1", {"@18", u8}},
+        {"words", op_pooling, {{"1x1x2x2", i32}}, "", {"", i32}},
+        {"words", op_resize_bilinear, {{"1x1x2x2", i32}}, "40: 4 4", {"", i32}},
+        {"words", op_resize_nearest, {{"1x1x2x2", i32}}, "40: 4 4", {"", i32}},
+        {"bytes from floats", op_pooling3d, {{"1x1x1x1x2@18", f32}}, "48: 1 1 1 1 1 1", {"@18", u8}},
     });
 }
 

@@ -101,11 +101,10 @@ TEST(Camera, TheSmallestImagesGiveAPictureOrAStatus) {
 }
 
 TEST(Camera, AnOddLastRowAndColumnMayHaveChromaOfTheirOwn) {
-    constexpr uint32_t i420_to_rgb = 76;
     constexpr TarnDataType u8 = TarnDataType::u8;
     std::vector<double> red_corner(3 * 9);
     red_corner[8] = 178;
-    expect_results({{"3 x 3", i420_to_rgb,
+    expect_results({{"3 x 3", op_i420_to_rgb,
                      {{"1x1x3x3@39", u8}, {"1x1x2x2@40", u8, {128}}, {"1x1x2x2@41", u8, {128, 128, 128, 255}}}, "",
                      {"", u8, red_corner}}});
 }
