@@ -64,7 +64,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t any_inner = op_types;
+    static constexpr uint32_t any_inner = UINT32_MAX;       // in place of an op type
 
     void check_overlaps() {
         std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.offset < b.offset; });

@@ -30,9 +30,8 @@ constexpr uint32_t layout_export = 66;
 int choose_kernel(TarnDevice*, TarnNet* net, uint32_t layer_offset) {
     if (!layer_offset || at<TarnLayer>(net, layer_offset)->state) return tarn_bad_argument;
     const TarnOpTypeDescriptor* const type = tarn_op_type(net, layer_offset);
-    if (!type || type->op_type >= op_types) return tarn_no_room;
+    if (!type) return tarn_no_room;
     const Operator* const op = tarn_op_registry()->operators[type->op_type];
-    if (!op) return tarn_no_room;
 
     TarnLayer& layer = *at<TarnLayer>(net, layer_offset);
     const TarnKernelRecord* kernel = type->op_type == 0 ? op->cpu.real : nullptr;   // outputs: one for all data

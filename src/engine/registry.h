@@ -7,6 +7,8 @@
 //     const TarnKernelRecord* kernel = tarn_kernel_record(net, layer.state);     // null: not built here
 #pragma once
 #include <array>
+#include <span>
+#include <vector>
 
 #include "engine/net_block.h"
 
@@ -100,7 +102,6 @@ struct Operator {
     }
 };
 
-constexpr uint32_t registry_size = 369, op_types = 134;
 constexpr uint32_t named_by_id = 0x80000000;
 
 struct TarnOpRegistry {
@@ -110,9 +111,9 @@ struct TarnOpRegistry {
     char banner[40];
     char notice[64];
     uint32_t reserved[2];
-    const TarnRecord* records[registry_size]; // null: not built here
-    const uint32_t* ids;                      // one for each place in `records`, ascending
-    const Operator* operators[op_types];
+    std::vector<uint32_t> ids;                // ascending; the first, 0, is nobody's
+    std::vector<const TarnRecord*> records;   // of these IDs
+    std::span<const Operator* const> operators;       // by op type; null: none
 };
 
 extern "C" const TarnOpRegistry* tarn_op_registry();   // never null

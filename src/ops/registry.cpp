@@ -1,12 +1,12 @@
-// All operators of this engine, by op type; 22 is none. A new one is a new line in the list.
+// All operators of this engine, by op type: a new one is a new line at the end.
 #include "engine/registry.h"
 
-#include "common/check.h"
+#include <map>
+
 #include "engine/cpu_plan.h"
 #include "engine/opencl/net_state.h"
 #include "engine/vulkan/pool.h"
 #include "ops/frame/opencl/record.h"
-#include "ops/frame/record_ids.h"
 #include "ops/operators.h"
 
 namespace ops {
@@ -34,6 +34,7 @@ constexpr const Operator* operators[] = {
     &op_upsample,                   // 19
     &op_prior_box,                  // 20
     &op_deconvolution,              // 21
+    nullptr,                        // 22
     &op_resize_bilinear,            // 23
     &op_type24,                     // 24
     &op_scale,                      // 25
@@ -146,7 +147,6 @@ constexpr const Operator* operators[] = {
     &op_gelu,                       // 132
     &op_type133,                    // 133
 };
-static_assert(std::size(operators) == op_types - 1, "op_types in engine/registry.h is one above the last op type");
 
 TarnOpRegistry fill_registry() {
     TarnOpRegistry registry = {
@@ -156,32 +156,29 @@ TarnOpRegistry fill_registry() {
         .banner = "Norvale_RorER_1.2.0.523_#23002-11-B5683",
         .notice = "Norvale Vesperine inference engine",
         .reserved = {0, 1},
+        .ids = {},
         .records = {},
-        .ids = record_ids,
-        .operators = {}};
-    // Each record has an ID of its own, which record_ids.h lists.
-    const auto add = [&](const TarnRecord& record) {
-        const int32_t place = tarn_find_u32(record_ids, registry_size, record.id);
-        INVARIANT(place > 0 && (!registry.records[place] || registry.records[place] == &record));
-        registry.records[place] = &record;
-    };
+        .operators = operators};
+    // Each record has an ID of its own. Of two with the same one the second would be lost: a test finds it.
+    std::map<uint32_t, const TarnRecord*> records = {{0, nullptr}};
+    const auto add = [&](const TarnRecord& record) { records.emplace(record.id, &record); };
     add(op_desc_generic.record);
     add(cpu_net_state.record);
     add(tarn_cl_net_state.record);
     for (const ClRecord& no_op : cl_no_op_records) add(no_op.record);
     add(vk_net_state.record);
     for (const Operator* op : operators) {
+        if (!op) continue;
         add(op->type->record);
         op->each_kernel([&](TarnBackendId, const TarnKernelRecord& kernel) { add(kernel.record); });
-        INVARIANT(!registry.operators[op->type->op_type]);
-        registry.operators[op->type->op_type] = op;
     }
+    for (const auto& [id, record] : records) registry.ids.push_back(id), registry.records.push_back(record);
     return registry;
 }
 }
 }
 
 const TarnOpRegistry* tarn_op_registry() {
-    static const TarnOpRegistry registry = ops::fill_registry();
-    return &registry;
+    static const TarnOpRegistry* const registry = new TarnOpRegistry(ops::fill_registry());
+    return registry;                          // stays for nets that are closed at the process's end
 }

@@ -16,6 +16,7 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
         uint32_t reference, then;
         const TarnRecord* record;
     };
+    const uint32_t places = uint32_t(tarn_op_registry()->records.size());
     const Lookup lookups[] = {
         {7, 7, &op_input.type->record},
         {named_by_id | 7, 7, &op_input.type->record},
@@ -23,7 +24,7 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
         {named_by_id | 0x444, 368, &op_type133.type->record},
         {named_by_id | 0x7fffffff, named_by_id | 0x7fffffff, nullptr},
         {named_by_id, 0, nullptr},
-        {registry_size, registry_size, nullptr},
+        {places, places, nullptr},
     };
     for (const Lookup& lookup : lookups) {
         Word reference = lookup.reference;
@@ -37,11 +38,19 @@ TEST(Registry, FindsRecordsByPlaceAndById) {
     EXPECT_EQ(Tarn_Backend_GetVersion(1, version), tarn_no_backend);
 }
 
-TEST(Registry, EveryPlaceButTheFirstHoldsTheRecordOfItsId) {
+TEST(Registry, EachRecordHasAnIdOfItsOwn) {
     const TarnOpRegistry& registry = *tarn_op_registry();
-    EXPECT_EQ(registry.records[0], nullptr);
-    for (uint32_t place = 1; place < registry_size; ++place)
-        EXPECT_EQ(registry.records[place] ? registry.records[place]->id : 0, registry.ids[place]) << "place " << place;
+    const auto expect_found = [&](const Operator& op, const TarnRecord& record) {
+        Word reference = named_by_id | record.id;
+        EXPECT_EQ(tarn_registry_lookup(nullptr, &reference), &record)
+            << std::hex << "0x" << record.id << " of " << op.name << " is taken; the next that is free is 0x"
+            << registry.ids.back() + 1;
+    };
+    for (const Operator* op : registry.operators) {
+        if (!op) continue;
+        expect_found(*op, op->type->record);
+        op->each_kernel([&](TarnBackendId, const TarnKernelRecord& kernel) { expect_found(*op, kernel.record); });
+    }
 }
 
 TEST(Registry, ALayerGetsOneKernelAndAlignedOutputs) {

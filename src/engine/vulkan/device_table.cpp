@@ -27,8 +27,7 @@ int tarn_vk_choose_kernel_record(TarnDevice*, TarnNet* net, uint32_t offset) {
     if (!offset || at<TarnLayer>(net, offset)->state) return tarn_bad_argument;
     TarnLayer& layer = *at<TarnLayer>(net, offset);
     const TarnOpTypeDescriptor* const type = tarn_op_type(net, offset);
-    const Operator* const op =
-        type && type->op_type < op_types ? tarn_op_registry()->operators[type->op_type] : nullptr;
+    const Operator* const op = type ? tarn_op_registry()->operators[type->op_type] : nullptr;
     const uint32_t tensor = op ? first(net, type->op_type == 0 ? layer.inputs : layer.outputs) : 0;
     if (!tensor) return tarn_no_room;
     const TarnDataType data = at<TarnTensor>(net, tensor)->type;
