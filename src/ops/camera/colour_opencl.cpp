@@ -30,6 +30,6 @@ void to_image(ClLayer& l) {
 }
 }
 
-const ClRecord cl_kernel_nv21_to_rgb = cl_record<State, 609>(to_colours);
-const ClRecord cl_kernel_rgb_to_nv21 = cl_record<State, 610>(to_image);
+const ClRecord cl_kernel_nv21_to_rgb = cl_record<State, 0x261>(to_colours);
+const ClRecord cl_kernel_rgb_to_nv21 = cl_record<State, 0x262>(to_image);
 }

@@ -144,7 +144,7 @@ void describe_for_opencl(Finishing& f) {
 const TarnOpTypeDescriptor op_desc_type20 =
     op_type<PriorBoxLayer, 0x3f>(20, with_tensors<{2}, {1}, first_to_first<shape>>);
 const TarnKernelRecord cpu_kernel_type20 = cpu_kernel<KernelState<9>, 0x17a>(run);
-const ClRecord cl_kernel_priorbox = cl_record<ClState<204>, 283>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_priorbox = cl_record<ClState<204>, 0x11b>(on_opencl, describe_for_opencl);
 const Operator op_prior_box = {"PriorBox", &op_desc_type20, {&cpu_kernel_type20}, {&cl_kernel_priorbox}};
 
 Tensor prior_boxes(NetBuilder& b, Tensor map, Tensor image, const PriorBoxOptions& o) {

@@ -179,6 +179,6 @@ template <Way way> void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_input = cl_record<ClEdgeState, 124>(passes<Way::in>, describe<Way::in>);
-const ClRecord cl_kernel_output = cl_record<ClEdgeState, 125>(passes<Way::out>, describe<Way::out>);
+const ClRecord cl_kernel_input = cl_record<ClEdgeState, 0x7c>(passes<Way::in>, describe<Way::in>);
+const ClRecord cl_kernel_output = cl_record<ClEdgeState, 0x7d>(passes<Way::out>, describe<Way::out>);
 }

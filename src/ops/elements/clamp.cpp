@@ -50,7 +50,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_clamp =
     op_type<BareLayer<64>, 0x129>(44, with_tensors<{1}, one_or_more, first_four>);
 const TarnKernelRecord cpu_kernel_clamp = cpu_kernel<KernelState<10>, 0x26e>(run);
-const ClRecord cl_kernel_clamp = cl_record<ClMapState, 301>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_clamp = cl_record<ClMapState, 0x12d>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_clamp = vulkan_kernel<on_vulkan, 0x399, 64>();
 const Operator op_clamp = {
     "Clamp", &op_desc_clamp, {&cpu_kernel_clamp}, {&cl_kernel_clamp}, {&vk_kernel_clamp, &vk_kernel_clamp}};

@@ -44,7 +44,7 @@ Tensor describe(NetBuilder& b, const LayerDescription& layer, Relation relation)
 
 const TarnOpTypeDescriptor op_desc_compare =
     op_type<CompareLayer, 0x3f2>(128, with_tensors<one_or_more, {1}, first_five>);
-const ClRecord cl_kernel_compare = cl_record<ClMapState, 1038>(on_opencl);
+const ClRecord cl_kernel_compare = cl_record<ClMapState, 0x40e>(on_opencl);
 const Operator op_compare = {"Compare", &op_desc_compare, {}, {&cl_kernel_compare}};
 
 Tensor compare(NetBuilder& b, Tensor x, Relation relation, Tensor other) { return describe(b, {{x, other}}, relation); }

@@ -107,5 +107,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_eltwise = cl_record<ClEltwiseState, 265>(passes, describe);
+const ClRecord cl_kernel_eltwise = cl_record<ClEltwiseState, 0x109>(passes, describe);
 }

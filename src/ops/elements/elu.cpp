@@ -41,7 +41,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_elu = op_type<EluLayer, 0x36a>(109, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_elu = cpu_kernel<KernelState<9>, 0x433>(run);
-const ClRecord cl_kernel_elu = cl_record<ClMapState, 876>(on_opencl);
+const ClRecord cl_kernel_elu = cl_record<ClMapState, 0x36c>(on_opencl);
 const VulkanKernel vk_kernel_elu = vulkan_kernel<on_vulkan, 0x38f, 56>();
 const Operator op_elu = {"Elu", &op_desc_elu, {&cpu_kernel_elu}, {&cl_kernel_elu}, {&vk_kernel_elu, &vk_kernel_elu}};
 

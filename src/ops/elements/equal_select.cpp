@@ -33,7 +33,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_type59 = op_type<BareLayer<64>, 0x1cc>(59, with_tensors<{2}, {1}, first_five>);
 const TarnKernelRecord cpu_kernel_type59 = cpu_kernel<KernelState<9>, 0x26f>(run);
-const ClRecord cl_kernel_equal_select = cl_record<ClMapState, 462>(on_opencl);
+const ClRecord cl_kernel_equal_select = cl_record<ClMapState, 0x1ce>(on_opencl);
 const Operator op_equal_select = {"EqualSelect", &op_desc_type59, {&cpu_kernel_type59}, {&cl_kernel_equal_select}};
 
 Tensor equal_select(NetBuilder& b, Tensor x, Tensor other) { return b.add_layer(op_equal_select, {{x, other}})[0]; }

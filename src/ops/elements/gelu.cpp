@@ -21,7 +21,7 @@ void on_opencl(ClLayer& l) {
 }
 
 const TarnOpTypeDescriptor op_desc_gelu = op_type<GeluLayer, 0x436>(132, copy_four);
-const ClRecord cl_kernel_gelu = cl_record<ClMapState, 1082>(on_opencl);
+const ClRecord cl_kernel_gelu = cl_record<ClMapState, 0x43a>(on_opencl);
 const Operator op_gelu = {"Gelu", &op_desc_gelu, {}, {&cl_kernel_gelu}};
 
 Tensor gelu(NetBuilder& b, Tensor x, GeluForm form) {

@@ -34,7 +34,7 @@ void describe_for_opencl(Finishing& f) {
 }
 
 const TarnOpTypeDescriptor op_desc_type53 = op_type<GmanLayer, 0x17c>(53, copy_four);
-const ClRecord cl_kernel_gman = cl_record<ClMapState, 390>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_gman = cl_record<ClMapState, 0x186>(on_opencl, describe_for_opencl);
 const Operator op_gman = {"Gman", &op_desc_type53, {}, {&cl_kernel_gman}};
 
 Tensor gman(NetBuilder& b, Tensor x, Floats slopes, Floats offsets) {

@@ -35,7 +35,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_type116 = op_type<HardSigmoidLayer, 0x3ce>(116, copy_five);
 const TarnKernelRecord cpu_kernel_type116 = cpu_kernel<KernelState<9>, 0x3d0>(run);
-const ClRecord cl_kernel_hardsigmoid = cl_record<ClMapState, 1040>(on_opencl);
+const ClRecord cl_kernel_hardsigmoid = cl_record<ClMapState, 0x410>(on_opencl);
 const Operator op_hard_sigmoid = {"HardSigmoid", &op_desc_type116, {&cpu_kernel_type116}, {&cl_kernel_hardsigmoid}};
 
 Tensor hard_sigmoid(NetBuilder& b, Tensor x, float slope, float offset) {

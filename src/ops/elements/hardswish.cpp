@@ -63,7 +63,7 @@ void finish(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_hardswish = op_type<HardSwishLayer, 0x157>(52, copy_four);
 const TarnKernelRecord cpu_kernel_hardswish = cpu_kernel<KernelState<9>, 0x26d>(run);
-const ClRecord cl_kernel_hardswish = cl_record<ClMapState, 469>(on_opencl);
+const ClRecord cl_kernel_hardswish = cl_record<ClMapState, 0x1d5>(on_opencl);
 const VulkanKernel vk_kernel_hardswish = vulkan_kernel<on_vulkan, 0x398, 56>();
 const Operator op_hardswish = {
     "HardSwish", &op_desc_hardswish, {&cpu_kernel_hardswish, &cpu_kernel_hardswish}, {&cl_kernel_hardswish},

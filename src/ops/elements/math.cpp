@@ -39,7 +39,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 }
 
 const TarnOpTypeDescriptor op_desc_math = op_type<MathLayer, 0x130>(46, copy_five);
-const ClRecord cl_kernel_math = cl_record<ClMapState, 794>(on_opencl);
+const ClRecord cl_kernel_math = cl_record<ClMapState, 0x31a>(on_opencl);
 const VulkanKernel vk_kernel_math = vulkan_kernel<on_vulkan, 0x3b8, 56>();
 const Operator op_math = {"Math", &op_desc_math, {}, {&cl_kernel_math}, {&vk_kernel_math, &vk_kernel_math}};
 

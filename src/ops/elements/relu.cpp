@@ -126,21 +126,21 @@ void prelu_on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_relu = op_type<BareLayer<76>, 0x5>(4, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu = cpu_kernel<KernelState<9>, 0x6f>(run_relu);
-const ClRecord cl_kernel_relu = cl_record<ClReluState, 128>(on_opencl, describe_for_opencl<Act::relu>);
+const ClRecord cl_kernel_relu = cl_record<ClReluState, 0x80>(on_opencl, describe_for_opencl<Act::relu>);
 const VulkanKernel vk_kernel_relu = vulkan_kernel<relu_on_vulkan, 0x430, 36>();
 const Operator op_relu = {
     "ReLU", &op_desc_relu, {&cpu_kernel_relu, &cpu_kernel_relu}, {&cl_kernel_relu}, {&vk_kernel_relu}};
 
 const TarnOpTypeDescriptor op_desc_relu6 = op_type<BareLayer<76>, 0xcc>(34, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_relu6 = cpu_kernel<KernelState<10>, 0x105>(run_relu6);
-const ClRecord cl_kernel_relu_c = cl_record<ClReluState, 284>(on_opencl, describe_for_opencl<Act::relu6>);
+const ClRecord cl_kernel_relu_c = cl_record<ClReluState, 0x11c>(on_opencl, describe_for_opencl<Act::relu6>);
 const VulkanKernel vk_kernel_relu6 = vulkan_kernel<relu6_on_vulkan, 0x397, 56>();
 const Operator op_relu6 = {
     "ReLU6", &op_desc_relu6, {&cpu_kernel_relu6}, {&cl_kernel_relu_c}, {&vk_kernel_relu6, &vk_kernel_relu6}};
 
 const TarnOpTypeDescriptor op_desc_prelu = op_type<PReluLayer, 0x31>(16, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_prelu = cpu_kernel<KernelState<1>, 0x101>(run_prelu);
-const ClRecord cl_kernel_relu_b = cl_record<ClReluState, 282>(on_opencl, describe_for_opencl<Act::prelu>);
+const ClRecord cl_kernel_relu_b = cl_record<ClReluState, 0x11a>(on_opencl, describe_for_opencl<Act::prelu>);
 const VulkanKernel vk_kernel_prelu = vulkan_kernel<prelu_on_vulkan, 0x396, 60>();
 const Operator op_prelu = {
     "PReLU", &op_desc_prelu, {&cpu_kernel_prelu, &cpu_kernel_prelu}, {&cl_kernel_relu_b},

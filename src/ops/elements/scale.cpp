@@ -209,9 +209,9 @@ constexpr ClRecord scale_record = cl_record<State, id>(on_opencl<State>, describ
 
 const TarnOpTypeDescriptor op_desc_scale = op_type<ScaleLayer, 0x7a>(25, copy_five, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run);
-const ClRecord cl_kernel_scale = scale_record<ClScaleState, 287>;
-const ClRecord cl_kernel_scale_b = scale_record<ClScaleByChannelState, 701>;
-const ClRecord cl_kernel_scale_c = scale_record<ClScaleByChannelState, 823>;
+const ClRecord cl_kernel_scale = scale_record<ClScaleState, 0x11f>;
+const ClRecord cl_kernel_scale_b = scale_record<ClScaleByChannelState, 0x2bd>;
+const ClRecord cl_kernel_scale_c = scale_record<ClScaleByChannelState, 0x337>;
 const VulkanKernel vk_kernel_scale = vulkan_kernel<on_vulkan, 0x25d, 56>({adapt_to_vulkan});
 const Operator op_scale = {
     "Scale", &op_desc_scale, {&cpu_kernel_scale, &cpu_kernel_scale},

@@ -25,7 +25,7 @@ double exact(double x) { return 1 / (1 + std::exp(-x)); }
 
 const TarnOpTypeDescriptor op_desc_sigmoid = op_type<CurveLayer, 0x26>(11, copy_five);
 const TarnKernelRecord cpu_kernel_sigmoid = cpu_kernel<KernelState<1>, 0x102>(run);
-const ClRecord cl_kernel_sigmoid = cl_record<ClMapState, 289>(on_opencl);
+const ClRecord cl_kernel_sigmoid = cl_record<ClMapState, 0x121>(on_opencl);
 const VulkanKernel vk_kernel_sigmoid = vulkan_kernel<on_vulkan, 0x37e, 56>();
 const VulkanKernel vk_kernel_sigmoid_quant = vulkan_kernel<on_vulkan, 0x429, 56>();
 const Operator op_sigmoid = {

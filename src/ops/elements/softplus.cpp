@@ -10,7 +10,7 @@ void on_opencl(ClLayer& l) { map_on_opencl(l, "softplus"); }
 }
 
 const TarnOpTypeDescriptor op_desc_softplus = op_type<BareLayer<64>, 0x139>(49, copy_four);
-const ClRecord cl_kernel_softplus = cl_record<ClMapState, 315>(on_opencl);
+const ClRecord cl_kernel_softplus = cl_record<ClMapState, 0x13b>(on_opencl);
 const Operator op_softplus = {"Softplus", &op_desc_softplus, {}, {&cl_kernel_softplus}};
 
 Tensor softplus(NetBuilder& b, Tensor x) { return b.add_layer(op_softplus, {{x}})[0]; }

@@ -27,7 +27,7 @@ void on_opencl(ClLayer& l) { map_on_opencl(l, "tanh"); }
 
 const TarnOpTypeDescriptor op_desc_tanh = op_type<CurveLayer, 0x126>(43, copy_four);
 const TarnKernelRecord cpu_kernel_tanh = cpu_kernel<KernelState<9>, 0x268>(run);
-const ClRecord cl_kernel_tanh = cl_record<ClMapState, 296>(on_opencl);
+const ClRecord cl_kernel_tanh = cl_record<ClMapState, 0x128>(on_opencl);
 const VulkanKernel vk_kernel_tanh = vulkan_kernel<on_vulkan, 0x395, 56>();
 const Operator op_tanh = {
     "TanH", &op_desc_tanh, {&cpu_kernel_tanh, &cpu_kernel_tanh}, {&cl_kernel_tanh}, {&vk_kernel_tanh, &vk_kernel_tanh}};

@@ -234,7 +234,7 @@ void describe_for_opencl(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_innerproduct = op_type<InnerProductLayer, 0x3>(5, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_innerproduct = cpu_kernel<State, 0x85>(run, scratch);
-const ClRecord cl_kernel_innerproduct = cl_record<ClInnerProductState, 127>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_innerproduct = cl_record<ClInnerProductState, 0x7f>(on_opencl, describe_for_opencl);
 const Operator op_inner_product = {
     "InnerProduct", &op_desc_innerproduct, {&cpu_kernel_innerproduct, &cpu_kernel_innerproduct},
     {&cl_kernel_innerproduct}, {&vk_kernel_innerproduct, &vk_kernel_innerproduct_quant}};

@@ -31,7 +31,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_inverse =
     op_type<InverseLayer, 0x42c>(130, with_tensors<{1}, one_or_more, first_to_first<shape>>);
-const ClRecord cl_kernel_inverse = cl_record<ClState<204>, 1071>(on_opencl);
+const ClRecord cl_kernel_inverse = cl_record<ClState<204>, 0x42f>(on_opencl);
 const Operator op_inverse = {"Inverse", &op_desc_inverse, {}, {&cl_kernel_inverse}};
 
 Tensor inverse(NetBuilder& b, Tensor x) { return b.add_layer(op_inverse, {{x}})[0]; }

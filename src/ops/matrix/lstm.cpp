@@ -81,7 +81,7 @@ void on_opencl(ClLayer& l) {
 }
 
 const TarnOpTypeDescriptor op_desc_type82 = op_type<LstmLayer, 0x29f>(82, one_to_one<shape>);
-const ClRecord cl_kernel_lstm = cl_record<ClLstmState, 678>(on_opencl);
+const ClRecord cl_kernel_lstm = cl_record<ClLstmState, 0x2a6>(on_opencl);
 const Operator op_lstm = {"LSTM", &op_desc_type82, {}, {&cl_kernel_lstm}};
 
 Tensor lstm(NetBuilder& b, Tensor x, Floats input_weights, Floats output_weights, Floats bias) {

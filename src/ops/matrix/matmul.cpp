@@ -158,7 +158,7 @@ void describe_for_opencl(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_matmul = op_type<MatMulLayer, 0x2da>(102, with_tensors<{1, 2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_matmul = cpu_kernel<TarnMatmulState, 0x338>(cpu_matmul_run, scratch);
-const ClRecord cl_kernel_matmul = cl_record<ClMatMulState, 734>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_matmul = cl_record<ClMatMulState, 0x2de>(on_opencl, describe_for_opencl);
 const Operator op_matmul = {
     "MatMul", &op_desc_matmul, {&cpu_kernel_matmul}, {&cl_kernel_matmul}, {&vk_kernel_matmul, &vk_kernel_matmul}};
 

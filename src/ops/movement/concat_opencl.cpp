@@ -99,5 +99,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_concat = cl_record<ClConcatState, 194>(passes, describe);
+const ClRecord cl_kernel_concat = cl_record<ClConcatState, 0xc2>(passes, describe);
 }

@@ -33,7 +33,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_const_expand =
     op_type<ConstExpandLayer, 0x1bc>(58, with_tensors<one_or_more, {1}, first_to_first<shape>>);
-const ClRecord cl_kernel_constexpand = cl_record<ClMoveState, 450>(on_opencl);
+const ClRecord cl_kernel_constexpand = cl_record<ClMoveState, 0x1c2>(on_opencl);
 const Operator op_const_expand = {"ConstExpand", &op_desc_const_expand, {}, {&cl_kernel_constexpand}};
 
 Tensor const_expand(NetBuilder& b, Tensor x, int channels, float value) {

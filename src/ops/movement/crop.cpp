@@ -91,7 +91,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_crop = op_type<CropLayer, 0x271>(69, with_tensors<{1, 3}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_crop = cpu_kernel<KernelState<9>, 0x284>(run);
-const ClRecord cl_kernel_strided_slice_b = cl_record<ClMoveState, 889>(on_opencl);
+const ClRecord cl_kernel_strided_slice_b = cl_record<ClMoveState, 0x379>(on_opencl);
 const VulkanKernel vk_kernel_crop = vulkan_kernel<on_vulkan, 0x3af, 56>();
 const Operator op_crop = {
     "Crop", &op_desc_crop, {&cpu_kernel_crop, &cpu_kernel_crop}, {&cl_kernel_strided_slice_b},

@@ -67,7 +67,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_depth_to_space = op_type<DepthToSpaceLayer, 0x8d>(28, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_depth_to_space = cpu_kernel<KernelState<9>, 0x1cb>(run);
-const ClRecord cl_kernel_depth_to_space = cl_record<ClState<204>, 277>(on_opencl);
+const ClRecord cl_kernel_depth_to_space = cl_record<ClState<204>, 0x115>(on_opencl);
 const VulkanKernel vk_kernel_depth_to_space = vulkan_kernel<on_vulkan, 0x39c, 56>();
 const VulkanKernel vk_kernel_depth_to_space_quant = vulkan_kernel<on_vulkan, 0x426, 56>();
 const Operator op_depth_to_space = {

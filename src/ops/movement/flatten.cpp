@@ -36,7 +36,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_flatten = op_type<FlattenLayer, 0x1e>(8, one_to_one<shape>, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_flatten = cpu_kernel<KernelState<1>, 0xfc>(run);
-const ClRecord cl_kernel_reshape_chw = cl_record<ClMoveState, 279>(on_opencl);
+const ClRecord cl_kernel_reshape_chw = cl_record<ClMoveState, 0x117>(on_opencl);
 const VulkanKernel vk_kernel_flatten = vulkan_kernel<on_vulkan, 0x3b4, 56>();
 const Operator op_flatten = {
     "Flatten", &op_desc_flatten, {&cpu_kernel_flatten, &cpu_kernel_flatten}, {&cl_kernel_reshape_chw},

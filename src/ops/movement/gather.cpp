@@ -96,7 +96,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_type111 = op_type<GatherLayer, 0x371>(111, with_tensors<{2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_gather = cpu_kernel<KernelState<10>, 0x41c>(run);
-const ClRecord cl_kernel_gather = cl_record<ClMoveState, 888>(on_opencl);
+const ClRecord cl_kernel_gather = cl_record<ClMoveState, 0x378>(on_opencl);
 const Operator op_gather = {"Gather", &op_desc_type111, {&cpu_kernel_gather}, {&cl_kernel_gather}};
 
 Tensor gather(NetBuilder& b, Tensor x, Tensor indices, Dimension axis, IndexForm form) {

@@ -99,7 +99,7 @@ void describe_for_opencl(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_type40 = op_type<InterleaveLayer, 0xf2>(40, with_tensors<one_or_more, {1}, shape>);
 const TarnKernelRecord cpu_kernel_type40 = cpu_kernel<KernelState<9>, 0x267>(run);
-const ClRecord cl_kernel_shuffle_channel_concat = cl_record<ClInterleaveState, 643>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_shuffle_channel_concat = cl_record<ClInterleaveState, 0x283>(on_opencl, describe_for_opencl);
 const Operator op_interleave = {
     "Interleave", &op_desc_type40, {&cpu_kernel_type40, &cpu_kernel_type40}, {&cl_kernel_shuffle_channel_concat}};
 

@@ -116,13 +116,13 @@ template <class Layer> void on_vulkan(const VulkanLayer& layer, VulkanState& sta
 }
 
 const TarnOpTypeDescriptor op_desc_pad = op_type<PadLayer, 0x26a>(68, one_to_one<shape>);
-const ClRecord cl_kernel_padding = cl_record<ClState<204>, 733>(planes_on_opencl<PadLayer>);
+const ClRecord cl_kernel_padding = cl_record<ClState<204>, 0x2dd>(planes_on_opencl<PadLayer>);
 const VulkanKernel vk_kernel_pad = vulkan_kernel<on_vulkan<PadLayer>, 0x3b0, 56>();
 const Operator op_pad = {"Pad", &op_desc_pad, {}, {&cl_kernel_padding}, {&vk_kernel_pad, &vk_kernel_pad}};
 
 const TarnOpTypeDescriptor op_desc_type26 = op_type<Pad3dLayer, 0x88>(26, one_to_one<shape3d>);
 const TarnKernelRecord cpu_kernel_type26 = cpu_kernel<KernelState<9>, 0x442>(run);
-const ClRecord cl_kernel_padding3d = cl_record<ClState<204>, 732>(volume_on_opencl);
+const ClRecord cl_kernel_padding3d = cl_record<ClState<204>, 0x2dc>(volume_on_opencl);
 const VulkanKernel vk_kernel_pad_type26 = vulkan_kernel<on_vulkan<Pad3dLayer>, 0x3b7, 56>();
 const Operator op_pad3d = {
     "Pad3D", &op_desc_type26, {&cpu_kernel_type26}, {&cl_kernel_padding3d},

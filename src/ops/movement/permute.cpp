@@ -92,7 +92,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanPermuteState& state) {
 
 const TarnOpTypeDescriptor op_desc_permute = op_type<PermuteLayer, 0x1d>(7, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_permute = cpu_kernel<KernelState<1>, 0xfd>(run);
-const ClRecord cl_kernel_permute = cl_record<ClMoveState, 281>(on_opencl);
+const ClRecord cl_kernel_permute = cl_record<ClMoveState, 0x119>(on_opencl);
 const VulkanKernel vk_kernel_permute = vulkan_kernel<on_vulkan, 0x3b6, 60>();
 const Operator op_permute = {
     "Permute", &op_desc_permute, {&cpu_kernel_permute, &cpu_kernel_permute}, {&cl_kernel_permute},

@@ -167,7 +167,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_reshape = op_type<ReshapeLayer, 0x25>(10, one_to_one<shape>, tarn_op_return_one);
 const TarnKernelRecord cpu_kernel_reshape = cpu_kernel<KernelState<2>, 0xfe>(run);
 const TarnKernelRecord cpu_kernel_reshape_5d = cpu_kernel<KernelState<2>, 0x365>(run_5d);
-const ClRecord cl_kernel_reshape = cl_record<ClReshapeState, 285>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_reshape = cl_record<ClReshapeState, 0x11d>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_reshape = vulkan_kernel<on_vulkan, 0x3b5, 56>();
 const VulkanKernel vk_kernel_reshape_quant = vulkan_kernel<on_vulkan, 0x421, 88>();
 const Operator op_reshape = {

@@ -58,7 +58,7 @@ void describe_for_opencl(Finishing& f) { f.parameters<ShuffleChannelLayer>().cha
 
 const TarnOpTypeDescriptor op_desc_shufflechannel = op_type<ShuffleChannelLayer, 0x3a>(18, copy_four);
 const TarnKernelRecord cpu_kernel_shufflechannel = cpu_kernel<KernelState<1>, 0x103>(run);
-const ClRecord cl_kernel_shufflechannel = cl_record<ClState<204>, 288>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_shufflechannel = cl_record<ClState<204>, 0x120>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_shufflechannel = vulkan_kernel<on_vulkan, 0x39d, 56>();
 const Operator op_shufflechannel = {
     "ShuffleChannel", &op_desc_shufflechannel, {&cpu_kernel_shufflechannel, &cpu_kernel_shufflechannel},

@@ -161,7 +161,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanPartsState& state) {
 
 const TarnOpTypeDescriptor op_desc_slice = op_type<SliceLayer, 0x34>(17, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_slice = cpu_kernel<KernelState<1>, 0xff>(run);
-const ClRecord cl_kernel_slice = cl_record<ClSliceState, 290>(on_opencl);
+const ClRecord cl_kernel_slice = cl_record<ClSliceState, 0x122>(on_opencl);
 const VulkanKernel vk_kernel_slice = vulkan_kernel<on_vulkan, 0x3a0, 196>();
 const Operator op_slice = {
     "Slice", &op_desc_slice, {&cpu_kernel_slice, &cpu_kernel_slice}, {&cl_kernel_slice},

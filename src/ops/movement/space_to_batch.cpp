@@ -59,11 +59,11 @@ Tensor describe(NetBuilder& b, const Operator& op, Tensor x, int block) {
 }
 
 const TarnOpTypeDescriptor op_desc_type87 = op_type<PaddedLayer<BlockLayer, 72>, 0x2b8>(87, one_to_one<to_batch>);
-const ClRecord cl_kernel_space_to_depth_b = cl_record<ClMoveState, 699>(to_batch_on_opencl);
+const ClRecord cl_kernel_space_to_depth_b = cl_record<ClMoveState, 0x2bb>(to_batch_on_opencl);
 const Operator op_space_to_batch = {"SpaceToBatch", &op_desc_type87, {}, {&cl_kernel_space_to_depth_b}};
 
 const TarnOpTypeDescriptor op_desc_type86 = op_type<PaddedLayer<BlockLayer, 68>, 0x2b6>(86, one_to_one<to_space>);
-const ClRecord cl_kernel_depth_to_space_b = cl_record<ClMoveState, 698>(to_space_on_opencl);
+const ClRecord cl_kernel_depth_to_space_b = cl_record<ClMoveState, 0x2ba>(to_space_on_opencl);
 const Operator op_batch_to_space = {"BatchToSpace", &op_desc_type86, {}, {&cl_kernel_depth_to_space_b}};
 
 Tensor space_to_batch(NetBuilder& b, Tensor x, int block) { return describe(b, op_space_to_batch, x, block); }

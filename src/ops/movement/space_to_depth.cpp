@@ -64,7 +64,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 
 const TarnOpTypeDescriptor op_desc_space_to_depth = op_type<SpaceToDepthLayer, 0xc0>(29, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_space_to_depth = cpu_kernel<KernelState<9>, 0x412>(run);
-const ClRecord cl_kernel_space_to_depth = cl_record<ClMoveState, 291>(on_opencl);
+const ClRecord cl_kernel_space_to_depth = cl_record<ClMoveState, 0x123>(on_opencl);
 const VulkanKernel vk_kernel_space_to_depth = vulkan_kernel<on_vulkan, 0x39e, 56>();
 const Operator op_space_to_depth = {
     "SpaceToDepth", &op_desc_space_to_depth, {&cpu_kernel_space_to_depth}, {&cl_kernel_space_to_depth},

@@ -109,7 +109,7 @@ std::optional<SliceAxes> slice_axes(TarnNet* net, uint32_t layer) {
 const TarnOpTypeDescriptor op_desc_strided_slice =
     op_type<StridedSliceLayer, 0x1d2>(61, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_strided_slice = cpu_kernel<KernelState<9>, 0x40a>(run);
-const ClRecord cl_kernel_strided_slice = cl_record<ClMoveState, 795>(on_opencl);
+const ClRecord cl_kernel_strided_slice = cl_record<ClMoveState, 0x31b>(on_opencl);
 const VulkanKernel vk_kernel_strided_slice = vulkan_kernel<on_vulkan, 0x3b3, 56>();
 const Operator op_strided_slice = {
     "StridedSlice", &op_desc_strided_slice, {&cpu_kernel_strided_slice, &cpu_kernel_strided_slice},

@@ -78,7 +78,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_tile = op_type<TileLayer, 0x134>(48, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_tile_b = cpu_kernel<KernelState<9>, 0x34a>(cpu_tile_run<float, Half>);
 const TarnKernelRecord cpu_kernel_tile = cpu_kernel<KernelState<9>, 0x408>(cpu_tile_run<uint8_t>);
-const ClRecord cl_kernel_tile = cl_record<ClModeState, 310>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_tile = cl_record<ClModeState, 0x136>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_tile = vulkan_kernel<on_vulkan, 0x3b2, 56>();
 const Operator op_tile = {
     "Tile", &op_desc_tile, {&cpu_kernel_tile_b, &cpu_kernel_tile}, {&cl_kernel_tile},

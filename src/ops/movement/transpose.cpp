@@ -144,7 +144,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 const TarnOpTypeDescriptor op_desc_transpose = op_type<TransposeLayer, 0x8b>(27, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_transpose = cpu_kernel<KernelState<10>, 0x1c1>(run);
 const TarnKernelRecord cpu_kernel_permute_nd = cpu_kernel<KernelState<10>, 0x367>(run_5d);
-const ClRecord cl_kernel_transpose = cl_record<ClModeState, 292>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_transpose = cl_record<ClModeState, 0x124>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_transpose = vulkan_kernel<on_vulkan, 0x394, 56>();
 const Operator op_transpose = {
     "Transpose", &op_desc_transpose, {&cpu_kernel_transpose, &cpu_kernel_transpose, &cpu_kernel_permute_nd},

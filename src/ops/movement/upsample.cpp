@@ -92,12 +92,12 @@ void volume_on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_type19 = op_type<UpsampleLayer, 0x37>(19, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_upsample_nearest = cpu_kernel<KernelState<1>, 0x100>(run);
-const ClRecord cl_kernel_upsample = cl_record<ClMoveState, 293>(on_opencl);
+const ClRecord cl_kernel_upsample = cl_record<ClMoveState, 0x125>(on_opencl);
 const Operator op_upsample = {
     "Upsample", &op_desc_type19, {&cpu_kernel_upsample_nearest, &cpu_kernel_upsample_nearest}, {&cl_kernel_upsample}};
 
 const TarnOpTypeDescriptor op_desc_upsample3d = op_type<Upsample3dLayer, 0x1b8>(56, one_to_one<shape3d>);
-const ClRecord cl_kernel_upsample3d = cl_record<ClMoveState, 447>(volume_on_opencl);
+const ClRecord cl_kernel_upsample3d = cl_record<ClMoveState, 0x1bf>(volume_on_opencl);
 const Operator op_upsample3d = {"Upsample3D", &op_desc_upsample3d, {}, {&cl_kernel_upsample3d}};
 
 Tensor upsample(NetBuilder& b, Tensor x, int factor, float scale) {

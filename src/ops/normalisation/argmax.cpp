@@ -105,14 +105,14 @@ Tensor add(NetBuilder& b, const Operator& op, Tensor x, Dimension axis, DataType
 
 const TarnOpTypeDescriptor op_desc_argmax = op_type<ArgLayer, 0x341>(104, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_argmax = cpu_kernel<KernelState<9>, 0x3e7>(run);
-const ClRecord cl_kernel_argmax = cl_record<ClState<204>, 835>([](ClLayer& l) { find_on_opencl(l, "argmax"); });
+const ClRecord cl_kernel_argmax = cl_record<ClState<204>, 0x343>([](ClLayer& l) { find_on_opencl(l, "argmax"); });
 const VulkanKernel vk_kernel_argmax = vulkan_kernel<largest_on_vulkan, 0x39a, 56>();
 const Operator op_argmax = {
     "ArgMax", &op_desc_argmax, {&cpu_kernel_argmax, &cpu_kernel_argmax}, {&cl_kernel_argmax},
     {&vk_kernel_argmax, &vk_kernel_argmax}};
 
 const TarnOpTypeDescriptor op_desc_argmin = op_type<ArgLayer, 0x35d>(108, one_to_one<shape>);
-const ClRecord cl_kernel_argmin = cl_record<ClState<204>, 873>([](ClLayer& l) { find_on_opencl(l, "argmin"); });
+const ClRecord cl_kernel_argmin = cl_record<ClState<204>, 0x369>([](ClLayer& l) { find_on_opencl(l, "argmin"); });
 const VulkanKernel vk_kernel_argmin = vulkan_kernel<smallest_on_vulkan, 0x39b, 56>();
 const Operator op_argmin = {"ArgMin", &op_desc_argmin, {}, {&cl_kernel_argmin}, {&vk_kernel_argmin, &vk_kernel_argmin}};
 

@@ -54,7 +54,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_lp_normalize = op_type<LpNormalizeLayer, 0x248>(63, copy_five);
 const TarnKernelRecord cpu_kernel_lp_normalize = cpu_kernel<KernelState<9>, 0x275>(run);
-const ClRecord cl_kernel_normalize = cl_record<ClState<204>, 832>(on_opencl);
+const ClRecord cl_kernel_normalize = cl_record<ClState<204>, 0x340>(on_opencl);
 const Operator op_lp_normalize = {
     "LpNormalize", &op_desc_lp_normalize, {&cpu_kernel_lp_normalize}, {&cl_kernel_normalize}};
 

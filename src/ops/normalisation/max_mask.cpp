@@ -34,7 +34,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_max_mask = op_type<BareLayer<68>, 0x1cf>(60, copy_five);
 const TarnKernelRecord cpu_kernel_channel_max_mask = cpu_kernel<KernelState<10>, 0x26c>(run);
-const ClRecord cl_kernel_max_select = cl_record<ClState<204>, 617>(on_opencl);
+const ClRecord cl_kernel_max_select = cl_record<ClState<204>, 0x269>(on_opencl);
 const Operator op_max_mask = {
     "MaxMask", &op_desc_max_mask, {&cpu_kernel_channel_max_mask, &cpu_kernel_channel_max_mask},
     {&cl_kernel_max_select}};

@@ -77,7 +77,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_channel_max_sum_norm = op_type<MaxSumNormLayer, 0x19b>(55, copy_four);
 const TarnKernelRecord cpu_kernel_channel_max_sum_norm = cpu_kernel<KernelState<11>, 0x1be>(run);
-const ClRecord cl_kernel_max_select_norm = cl_record<ClMaxSumState, 413>(on_opencl);
+const ClRecord cl_kernel_max_select_norm = cl_record<ClMaxSumState, 0x19d>(on_opencl);
 const Operator op_max_sum_norm = {
     "MaxSumNorm", &op_desc_channel_max_sum_norm, {&cpu_kernel_channel_max_sum_norm}, {&cl_kernel_max_select_norm}};
 

@@ -210,11 +210,11 @@ template <class Layer, class State> void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_instancenorm =
-    sharing<InstanceState>(cl_record<InstanceState, 280>(instance_passes, describe<InstanceNormLayer, InstanceState>));
+const ClRecord cl_kernel_instancenorm = sharing<InstanceState>(
+    cl_record<InstanceState, 0x118>(instance_passes, describe<InstanceNormLayer, InstanceState>));
 const ClRecord cl_kernel_mad_in =
-    sharing<MadState>(cl_record<MadState, 840>(mad_passes, describe<InstanceNormMadLayer, MadState>));
+    sharing<MadState>(cl_record<MadState, 0x348>(mad_passes, describe<InstanceNormMadLayer, MadState>));
 const ClRecord cl_kernel_instancenorm_b =
-    cl_record<InstanceState, 311>(group_passes, describe<GroupNormLayer, InstanceState>);
-const ClRecord cl_kernel_layernorm = cl_record<LayerState, 908>(layer_passes, describe<LayerNormLayer, LayerState>);
+    cl_record<InstanceState, 0x137>(group_passes, describe<GroupNormLayer, InstanceState>);
+const ClRecord cl_kernel_layernorm = cl_record<LayerState, 0x38c>(layer_passes, describe<LayerNormLayer, LayerState>);
 }

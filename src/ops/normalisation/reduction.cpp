@@ -152,7 +152,7 @@ constexpr VulkanKernel vk_kernel_reduction = [] {
 }();
 const TarnOpTypeDescriptor op_desc_reduction = op_type<ReductionLayer, 0xe8>(36, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_reduction = cpu_kernel<KernelState<9>, 0x112>(run);
-const ClRecord cl_kernel_global_pooling = cl_record<ClReductionState, 316>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_global_pooling = cl_record<ClReductionState, 0x13c>(on_opencl, describe_for_opencl);
 const Operator op_reduction = {
     "Reduction", &op_desc_reduction, {&cpu_kernel_reduction, &cpu_kernel_reduction}, {&cl_kernel_global_pooling},
     {&vk_kernel_reduction, &vk_kernel_reduction}};

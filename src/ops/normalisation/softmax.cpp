@@ -165,7 +165,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_softmax = op_type<SoftmaxLayer, 6>(6, with_tensors<{1}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_softmax = cpu_kernel<KernelState<11>, 0x86>(run);
-const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 129>(on_opencl);
+const ClRecord cl_kernel_softmax = cl_record<ClSoftmaxState, 0x81>(on_opencl);
 const VulkanKernel vk_kernel_softmax = vulkan_kernel<on_vulkan, 0x259, 24>();
 const VulkanKernel vk_kernel_softmax_quant = vulkan_kernel<on_vulkan, 0x423, 24>();
 const Operator op_softmax = {

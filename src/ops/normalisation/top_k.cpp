@@ -60,7 +60,7 @@ void on_opencl(ClLayer& l) {
 }
 
 const TarnOpTypeDescriptor op_desc_top_k = op_type<TopKLayer, 0x373>(112, with_tensors<{1}, {2}, shape>);
-const ClRecord cl_kernel_topk = cl_record<ClTopKState, 887>(on_opencl);
+const ClRecord cl_kernel_topk = cl_record<ClTopKState, 0x377>(on_opencl);
 const Operator op_top_k = {"TopK", &op_desc_top_k, {}, {&cl_kernel_topk}};
 
 std::vector<Tensor> top_k(NetBuilder& b, Tensor x, int k, Dimension axis, DataType indices) {

@@ -49,7 +49,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_bilateral_slice =
     op_type<BilateralSliceLayer, 0x187>(54, with_tensors<{3}, one_or_more, shape>);
-const ClRecord cl_kernel_bilateral_slice_apply = cl_record<ClState<204>, 393>(on_opencl);
+const ClRecord cl_kernel_bilateral_slice_apply = cl_record<ClState<204>, 0x189>(on_opencl);
 const Operator op_bilateral_slice = {
     "BilateralSliceApply", &op_desc_bilateral_slice, {}, {&cl_kernel_bilateral_slice_apply}};
 

@@ -35,7 +35,7 @@ void on_opencl(ClLayer& l) {
 
 const TarnOpTypeDescriptor op_desc_cost_volume =
     op_type<CostVolumeLayer, 0x37c>(113, with_tensors<{2}, {1}, first_to_first<shape>>);
-const ClRecord cl_kernel_cost_volume = cl_record<ClState<204>, 953>(on_opencl);
+const ClRecord cl_kernel_cost_volume = cl_record<ClState<204>, 0x3b9>(on_opencl);
 const Operator op_cost_volume = {"CostVolume", &op_desc_cost_volume, {}, {&cl_kernel_cost_volume}};
 
 Tensor cost_volume(NetBuilder& b, Tensor left, Tensor right, int shifts, int step) {

@@ -121,7 +121,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
 }
 
 const TarnOpTypeDescriptor op_desc_gridsample = op_type<GridSampleLayer, 0x35b>(107, with_tensors<{1, 2}, {1}, shape>);
-const ClRecord cl_kernel_gridsample = cl_record<ClGridSampleState, 872>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_gridsample = cl_record<ClGridSampleState, 0x368>(on_opencl, describe_for_opencl);
 const VulkanKernel vk_kernel_gridsample = vulkan_kernel<on_vulkan, 0x38e, 56>();
 const Operator op_grid_sample = {
     "GridSample", &op_desc_gridsample, {}, {&cl_kernel_gridsample}, {&vk_kernel_gridsample, &vk_kernel_gridsample}};

@@ -170,7 +170,7 @@ void describe_for_opencl(Finishing& f) {
 
 const TarnOpTypeDescriptor op_desc_type65 = op_type<Pooling3dLayer, 0x252>(65, with_tensors<{1}, one_or_more, shape>);
 const TarnKernelRecord cpu_kernel_type65_5d = cpu_kernel<State, 0x364>(run, scratch);
-const ClRecord cl_kernel_pooling3d = cl_record<ClPooling3dState, 829>(on_opencl, describe_for_opencl);
+const ClRecord cl_kernel_pooling3d = cl_record<ClPooling3dState, 0x33d>(on_opencl, describe_for_opencl);
 const Operator op_pooling3d = {"Pooling3D", &op_desc_type65, {.volume = &cpu_kernel_type65_5d}, {&cl_kernel_pooling3d}};
 
 Tensor pool3d(NetBuilder& b, Tensor x, const Pool3dOptions& o) {

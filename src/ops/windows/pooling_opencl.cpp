@@ -96,5 +96,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_pooling = cl_record<ClPoolingState, 126>(passes, describe);
+const ClRecord cl_kernel_pooling = cl_record<ClPoolingState, 0x7e>(passes, describe);
 }

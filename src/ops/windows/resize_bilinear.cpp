@@ -246,7 +246,7 @@ int vk_resize_bilinear_coord_table(TarnNet* net, uint32_t state, uint32_t layer)
 
 const TarnOpTypeDescriptor op_desc_resizeBilinear = op_type<ResizeLayer, 0x75>(23, with_tensors<{1, 2}, {1}, shape>);
 const TarnKernelRecord cpu_kernel_resizeBilinear = cpu_kernel<ResizeState, 0x104>(run, scratch);
-const ClRecord cl_kernel_resizeBilinear = cl_record<ClState<212>, 286>(on_opencl);
+const ClRecord cl_kernel_resizeBilinear = cl_record<ClState<212>, 0x11e>(on_opencl);
 const VulkanKernel vk_kernel_resizeBilinear = vulkan_kernel<on_vulkan<VulkanResizeState>, 0x25f, 60>();
 const VulkanKernel vk_kernel_resizeBilinear_quant = vulkan_kernel<on_vulkan<VulkanQuantisedResizeState>, 0x428, 60>();
 const Operator op_resize_bilinear = {

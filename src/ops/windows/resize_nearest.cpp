@@ -104,7 +104,7 @@ NearestSteps nearest_steps(TarnNet* net, uint32_t layer) {
 
 const TarnOpTypeDescriptor op_desc_resize_nearest_neighbor = op_type<ResizeNearestLayer, 0xc3>(33, one_to_one<shape>);
 const TarnKernelRecord cpu_kernel_resize_nearest_neighbor = cpu_kernel<KernelState<9>, 0x19a>(run);
-const ClRecord cl_kernel_resize_nearest_neighbor = cl_record<ClState<212>, 303>(on_opencl);
+const ClRecord cl_kernel_resize_nearest_neighbor = cl_record<ClState<212>, 0x12f>(on_opencl);
 const VulkanKernel vk_kernel_resize_nearest_neighbor = vulkan_kernel<on_vulkan, 0x346, 56>();
 const Operator op_resize_nearest = {
     "ResizeNearest", &op_desc_resize_nearest_neighbor,

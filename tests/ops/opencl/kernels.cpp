@@ -76,6 +76,7 @@ TEST(OpenClKernels, EachIsAskedForByACase) {
     for (const Operator* op : tarn_op_registry()->operators) {
         if (!op) continue;
         for (const Operator::Kernel record : op->opencl)
-            EXPECT_TRUE(!record || named.contains(record->record.id)) << op->name << ", record " << record->record.id;
+            EXPECT_TRUE(!record || named.contains(record->record.id))
+                << op->name << ", record 0x" << std::hex << record->record.id;
     }
 }

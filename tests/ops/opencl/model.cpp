@@ -220,10 +220,10 @@ TEST(OpenClModel, DamagedModelsLeadNowhere) {
         {"the CPU's plan", tarn_bad_argument, [](TarnNet& n) { pool_of(n).record = named_by_id | 0x6a; }},
         {"no plan", tarn_mismatch, [](TarnNet& n) { n.net_state = 0; }},
         {"an input that does nothing", tarn_bad_argument,
-         [](TarnNet& n) { *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.inputs)[0])->state) = named_by_id | 275; }},
+         [](TarnNet& n) { *at<Word>(&n, at<TarnLayer>(&n, entries(&n, n.inputs)[0])->state) = named_by_id | 0x113; }},
         {"layers that do nothing", tarn_ok,
          [](TarnNet& n) {
-             for (const uint32_t id : {275, 278, 302}) state_word(n, id % 7, 0) = named_by_id | id;
+             for (const uint32_t id : {0x113, 0x116, 0x12e}) state_word(n, id % 7, 0) = named_by_id | id;
          }},
         {"a buffer too small", tarn_no_room, [](TarnNet& n) { buffer_of(n, 0).extent[1] = 4; }},
         {"a buffer of no layout", tarn_no_room, [](TarnNet& n) { buffer_of(n, 1).layout = TarnLayout(21); }},
@@ -322,7 +322,7 @@ TEST(OpenClModel, WithImagesConstantsArriveButNoKernel) {
                     at<TarnTensor>(&graph, constant)->alias = place += 1024;
                 EXPECT_EQ(OpenNet(model).status, tarn_no_backend);
 
-                state_word(graph, 0, 0) = named_by_id | 275;       // so that the net lives
+                state_word(graph, 0, 0) = named_by_id | 0x113;       // so that the net lives
                 const OpenNet opened(model);
                 ASSERT_EQ(opened.status, 0);
                 const TarnTensor& weights = only_tensor(*opened.net, inner_layer(*opened.net, 0).constants);

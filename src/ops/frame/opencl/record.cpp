@@ -247,5 +247,5 @@ template <uint32_t id> constexpr ClRecord no_op() {
 }
 }
 
-const ClRecord cl_no_op_records[3] = {no_op<275>(), no_op<278>(), no_op<302>()};
+const ClRecord cl_no_op_records[3] = {no_op<0x113>(), no_op<0x116>(), no_op<0x12e>()};
 }

@@ -9,7 +9,7 @@
 //             pass.bind(out, {in, out, Int4{in.pitch, in.plane, out.pitch, out.plane}});
 //         }
 //     }
-//     const ClRecord cl_kernel_tanh = cl_record<ClState<204>, 291>(passes);
+//     const ClRecord cl_kernel_tanh = cl_record<ClState<204>, 0x128>(passes);
 //
 // The kernel's name is a row in ops/opencl_kernels.cpp. Tensors lie as N, C, D, H, W; pitch and plane belong to the
 // planned shape, and what lies beyond W and H may hold anything, NaN too. A kernel may write up to W and H rounded up
