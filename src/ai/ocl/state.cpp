@@ -36,7 +36,7 @@ template <class Query, class Object> std::string text_of(const char* call, Query
     return text;
 }
 
-OclDeviceKey identify(const OclState& state) {
+std::string identify(const OclState& state) {
     const auto ask = [&](const char* call, cl_device_info name) {
         return text_of(call, tarn_clGetDeviceInfo, state.device, name);
     };
@@ -46,8 +46,8 @@ OclDeviceKey identify(const OclState& state) {
     ask("clGetDeviceInfo CL_DRIVER_VERSION", CL_DRIVER_VERSION);
     // A host's device names the processor's maker as its vendor.
     if (is_host_platform(text_of("clGetPlatformInfo", tarn_clGetPlatformInfo, state.platform, CL_PLATFORM_NAME)))
-        return {OclVendor::other, ocl_other_key};
-    return ocl_device_key(vendor, name, version);
+        return ocl_other_key;
+    return ocl_device_key(vendor, name, version).key;
 }
 
 void build_kernels(OclState& state, const std::string& key, bool signed_samples) {
@@ -94,9 +94,7 @@ int Ocl_Init(OclParam& param, TarnNet* net, const float* noise) {
                     static_cast<void*>(state.context), static_cast<void*>(state.queue));
             return failed;
         }
-        const OclDeviceKey gpu = identify(state);
-        state.vendor = gpu.vendor;
-        build_kernels(state, gpu.key, param.signed_samples);
+        build_kernels(state, identify(state), param.signed_samples);
 
         if (param.svm) {
             param.input_image = create_shared_image(state, image_bytes(param));

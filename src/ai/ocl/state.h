@@ -16,7 +16,6 @@ struct OclState {
     cl_kernel kernels[ocl_kernel_count] = {};
     cl_mem input_buffer = nullptr, output_buffer = nullptr;   // without shared virtual memory
     cl_mem noise = nullptr;
-    OclVendor vendor = OclVendor::other;
 };
 
 inline size_t image_bytes(const OclParam& param) {

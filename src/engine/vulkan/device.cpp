@@ -93,10 +93,7 @@ void note_properties(TarnVkDevice& device) {
     const VkPhysicalDeviceProperties properties = properties_of(device.physical);
     const VkPhysicalDeviceLimits& limits = properties.limits;
     const auto size = [](const uint32_t (&extents)[3]) { return TarnVkSize{extents[0], extents[1], extents[2]}; };
-    device.api_version = properties.apiVersion;
-    device.driver_version = properties.driverVersion;
     device.vendor_id = properties.vendorID;
-    device.device_id = properties.deviceID;
     std::ranges::copy(properties.pipelineCacheUUID, device.pipeline_cache_uuid);
     // Some shaders share a texel of floats for each invocation.
     device.groups.max_invocations =

@@ -16,7 +16,7 @@ struct TarnVkDevice {
     // to change hands.
     VkQueue compute_queue;
     uint32_t compute_family;
-    uint32_t api_version, driver_version, vendor_id, device_id;
+    uint32_t vendor_id;
     uint8_t pipeline_cache_uuid[VK_UUID_SIZE];
     TarnVkGroupLimits groups;
     uint32_t max_image_dim[3];                // texels along an edge of a 1-D, 2-D and 3-D image
