@@ -8,8 +8,8 @@
 #include <deque>
 
 #include "engine/engine.h"
+#include "far_side/stand_in.h"
 #include "ops/net_builder.h"
-#include "platform/host/stand_in.h"
 
 using namespace ops;
 using Bytes = std::vector<uint8_t>;

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/host/stand_in.h"
 #include "platform/ion.h"
+#include "stand_in.h"
 
 struct IonBuffer {
     // While the device worked, the cache had to make room.

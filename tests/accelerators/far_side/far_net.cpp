@@ -1,4 +1,4 @@
-#include "platform/host/far_net.h"
+#include "far_net.h"
 
 #include "engine/backend.h"
 #include "engine/check_model.h"

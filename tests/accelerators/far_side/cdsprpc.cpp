@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "platform/fastrpc.h"
-#include "platform/host/stand_in.h"
+#include "stand_in.h"
 
 namespace {
 constexpr int failure = -1;

@@ -9,9 +9,9 @@
 #include "engine/dsp/protocol.h"
 #include "engine/engine.h"
 #include "engine/external.h"
+#include "far_net.h"
 #include "platform/fastrpc.h"
-#include "platform/host/far_net.h"
-#include "platform/host/stand_in.h"
+#include "stand_in.h"
 
 namespace {
 using Bytes = std::span<std::byte>;

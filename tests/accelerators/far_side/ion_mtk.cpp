@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "platform/host/ion_driver.h"
+#include "ion_driver.h"
 
 int mt_ion_open(const char*) {
     int client = -1;

@@ -8,8 +8,8 @@
 #include "common/check.h"
 #include "engine/engine.h"
 #include "engine/vpu/protocol.h"
-#include "platform/host/far_net.h"
-#include "platform/host/ion_driver.h"
+#include "far_net.h"
+#include "ion_driver.h"
 #include "platform/vpu_stream.h"
 
 using Bytes = std::span<std::byte>;

@@ -1,7 +1,7 @@
 // Stands in for Android's way into the libraries of a phone's maker.
 #include <dlfcn.h>
 
-#include "platform/host/stand_in.h"
+#include "stand_in.h"
 
 extern "C" {
 EXPORTED int stand_in_sphal_loads = 0;         // for tests: libraries that are open by way of this one

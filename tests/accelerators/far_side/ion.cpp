@@ -1,5 +1,5 @@
 // Stands in for Android's own half of ION: handles and descriptors.
-#include "platform/host/ion_driver.h"
+#include "ion_driver.h"
 
 IonDriver* ion_driver() {
     static IonDriver* const driver = new IonDriver;            // stays for those who close at the process's end
