@@ -2,7 +2,7 @@
 //
 //     BurstFrames burst{.input = frames, .working = frames};
 //     int status = preprocess(state, burst, setup, &effect, cancel);
-//     burst.MFArray      // the brightest exposure; the merge leaves its result in frame 0
+//     burst.MFArray      // the brightest exposure
 //     burst.HDRArray     // from the darkest exposure to the brightest one
 //
 // A burst needs three exposure levels, more than 0.25 EV apart, and two frames or more at the brightest; for the linear
@@ -12,10 +12,12 @@
 
 #include "dkr/tuning.h"
 
-constexpr size_t most_merged = 16;   // frames that a merge takes
 constexpr int working_bits = 14, working_most = (1 << working_bits) - 1;
 
 struct BurstFrames {
+    // Everything is aligned to it. The merge leaves its result there; HDRArray ends with a copy as it was taken.
+    _tag_RAWImage& reference() { return MFArray[0]; }
+
     const std::vector<_tag_RAWImage>& input;   // as the caller added them
     std::vector<_tag_RAWImage> working;        // in ascending order of exposure, over the same samples
     std::vector<_tag_RAWImage> MFArray;
@@ -25,9 +27,3 @@ struct BurstFrames {
 
 int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& setup, effect_param* effect,
                const Cancel& cancel);
-
-// EV, gains and shutter: for a frame that has got the samples of another one.
-void copy_exposure(const _tag_RAWImage& from, _tag_RAWImage& to);
-
-// Samples and black levels of all frames, as far as those aren't in the new range already.
-void batchConvertRawBits(std::vector<_tag_RAWImage>& frames, int depth);

@@ -5,7 +5,7 @@
 #include "common/check.h"
 #include "common/log.h"
 #include "common/settings.h"
-#include "dkr/preprocess.h"
+#include "dkr/exposure_levels.h"
 #include "dkr/tenebra_run_main.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "dkr/black_levels.h"
 #include "dkr/correct_image.h"
 #include "dkr/preprocess.h"
 #include "dkr/tenebra.h"
