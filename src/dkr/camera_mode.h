@@ -1,6 +1,9 @@
 // What the night pipeline does differently in some camera modes. A mode that isn't listed has the defaults, and a
 // row names only what differs from them.
 //
+// Bursts from the API always have a tuning and a network; linear fusion and scene 10 are for other set-ups. Fields that
+// need more than the mode say so. The library in brivex/ knows modes, too, but the pipeline doesn't tell it any.
+//
 //     const CameraMode& mode = camera_mode(GlobalCameraMode);
 //     if (mode.protects_portrait()) ...                     // depends on the run: ask when it is needed
 #pragma once
@@ -25,7 +28,7 @@ template <int limit> bool lux_index_below() { return GlobalLuxIndex < limit; }
 
 constexpr float unlimited = std::numeric_limits<float>::infinity();
 
-// Looks by total gain, for bursts that come without a tuning of their own.
+// Looks by total gain, for bursts that come without a tuning.
 inline void portrait_look(VrlTuningParam& tuning, float) {
     tuning.tone_length = 10;
     tuning.sharpness = 0;
@@ -52,7 +55,8 @@ struct BlackShift {
     bool second_frame = false;                     // it moves too, its last level by more
 };
 
-// What the grid of R and B gains gets on top in the dark, for one AI model.
+// What the grid of R and B gains gets on top in the dark, for one AI model. The API uses others, and so
+// none of its bursts gets any.
 struct ColourShift {
     int ai_model = -1;
     bool on_hta = false;                           // only with the phone's neural unit
@@ -78,14 +82,13 @@ struct CameraMode {
     float module_1_total_gain = unlimited;
     float module_1_isp_gain = 1.5f;
     float merge_gain = 256;                        // sensor gain × ISP gain at most; what is missing comes afterwards
-    int difference_divisor = 1;                    // of the difference that the merge tolerates
+    int difference_divisor = 1;                    // of the difference that module 0 tolerates
     float clean_total_gain = 0;                    // below it, module 1 expects the noise
     float clean_divisor = 1;                       // of a sensor gain that much lower,
     bool merges_more = false;                      // and tolerates more of it
 
-    // Look
+    // Look of a burst without a tuning
     void (*look)(VrlTuningParam&, float total_gain) = nullptr;
-    bool desaturates = false;                      // at high ISP gains
 
     // Alignment
     int tone_segments = 10;                        // in which thumbnails are brought to the reference's brightness
@@ -94,7 +97,7 @@ struct CameraMode {
     bool finds_fine_ghosts = false;                // of a pixel or two
     bool measures_portrait = false;                // the first face's brightness sets how much faces are lifted
 
-    // Fusion weights
+    // Weights of the demosaic fusion
     int weight_shift = 0;                          // of 256 levels: their bells move up by it,
     Condition shifts_weights = always;             // on this condition
     int weight_blur = 0;                           // px, side of the box that smooths them; 0: none
@@ -107,12 +110,20 @@ struct CameraMode {
     int face_middle = 128;                         // of 256 levels: fully up to this one,
     int face_divisor = 1;                          // and by this much less
 
-    Condition wavelet_denoise = never;             // of the dark frames, instead of the multi-layer one
-    bool lifts_faces = false;                      // tone mapping brings faces up to their brightness in the reference
+    bool lifts_faces = false;                      // tone mapping brings them up to their brightness in the reference;
+                                                   // not after the linear fusion
+
+    // Denoise of the dark frames
+    Condition wavelet_denoise = never;             // by wavelets instead of on several layers
+    bool darkens_guide = false;                    // that of the layers, from a total gain of 16 on
 
     // Linear fusion
     bool twenty_bits = false;                      // instead of 15, with wider ghosts, and ResultYFix on the result
     int linear_weight_shift = 0;                   // in the place of weight_shift
+
+    // What only the log tells
+    bool desaturates = false;                      // at high ISP gains
+    bool keeps_default_model = false;              // in a set-up without a network
 };
 
 inline constexpr ColourShift colour_shift_13 = {.ai_model = 13, .on_hta = true, .dark = 0.1f, .dark_shaded = 0.05f,
@@ -134,6 +145,7 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
     {.mode = 1424, .keeps_blurred = true},
     {.mode = 1428, .look = soft_look, .face_middle = 32},
     {.mode = 1548, .selects_by_faces = true, .look = grainy_look},
+    {.mode = 1551, .keeps_default_model = true},
     {.mode = 1554, .selects_by_faces = true, .look = grainy_look},
     {.mode = 1566, .black_shift = {.from = 4, .to = 6, .offset = -32, .slope = 8, .most = 16, .first_level = 1}},
     {.mode = 1587, .difference_divisor = 5, .weight_blur = 12},
@@ -143,13 +155,14 @@ inline constexpr CameraMode camera_modes[] = {     // in ascending order
      .weight_blur = 12, .protects_portrait = always, .guards_highlights = linear_fusion, .twenty_bits = true},
     {.mode = 1660, .reference_range = 2, .weight_shift = 7, .weight_blur = 12,
      .protects_portrait = linear_fusion_or_scene_10, .guards_highlights = always, .adjusts_faces = not_in_scene_10,
-     .wavelet_denoise = linear_fusion, .lifts_faces = true, .linear_weight_shift = 7},
+     .lifts_faces = true, .wavelet_denoise = linear_fusion, .linear_weight_shift = 7},
     {.mode = 2312, .fades_shading = true, .module_1 = true, .look = portrait_look, .measures_portrait = true,
      .wavelet_denoise = always},
+    {.mode = 2316, .darkens_guide = true},
     {.mode = 2319,
      .black_shift = {.from = 4, .to = 10, .offset = 10.666668f, .slope = -2.6666667f, .most = -16,
                      .second_frame = true},
-     .module_1 = true, .desaturates = true, .measures_portrait = true},
+     .module_1 = true, .measures_portrait = true, .desaturates = true},
     {.mode = 2324,
      .colour_shift = {.ai_model = 17, .dark = 0.03f, .dark_shaded = 0.03f, .dim = 0.01f, .dim_shaded = 0.01f},
      .module_1_isp_gain = unlimited, .merge_gain = 16, .clean_total_gain = 64, .clean_divisor = 5, .merges_more = true},

@@ -5,6 +5,7 @@
 #include "common/check.h"
 #include "common/log.h"
 #include "common/settings.h"
+#include "dkr/camera_mode.h"
 #include "dkr/exposure_levels.h"
 #include "dkr/tenebra_run_main.h"
 
@@ -16,7 +17,7 @@ int init_ai(TenebraState& state, const TenebraInitParam& setup) {
     state.ai_param.iAdd_noise = 1;
     state.skipAID = setup.ai_model_index[0] < 0;
     if (!state.skipAID) state.ai_param.iModelindex = setup.ai_model_index[0];
-    else if (setup.cameramode != 1551) state.ai_param.iModelindex = 11;
+    else if (!camera_mode(setup.cameramode).keeps_default_model) state.ai_param.iModelindex = 11;
     state.ai_param.iUse_hta = setup.use_hta;
     const LibVersion* const version = AIDenoise_GetVersion();
     log_at(2, "ai_denoise version: %s date:%s ", version->version, version->build_date);

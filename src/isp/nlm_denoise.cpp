@@ -31,11 +31,11 @@ cv::Mat1b enlarged(In8 mask, cv::Size frame, Buffer<uint8_t>& pixels, MemMgrHand
     return out;
 }
 
-NlmNoise noise_of_run() {
+NlmNoise noise_of_run(bool darkens_guide) {
     const float gain = GlobalTotalGain;
     NlmNoise noise;
     noise.fNoiseVar = gain < 20 ? 20 : gain < 40 ? gain + 10 : 100;
-    if (GlobalCameraMode == 2316 && gain >= 16) noise.low_isp_gain = gain < 72 ? gain * 0.0535714291f + 0.14285707f : 4;
+    if (darkens_guide && gain >= 16) noise.low_isp_gain = gain < 72 ? gain * 0.0535714291f + 0.14285707f : 4;
     return noise;
 }
 }
@@ -61,10 +61,10 @@ int Multi_Layer_Single_Frame_Denoise_MultiThread(MemMgrHandle memory, In16 sourc
     });
 }
 
-int NLMRawDenoise(Out16 source, Out16 destination, int bits) {
+int NLMRawDenoise(Out16 source, Out16 destination, int bits, bool darkens_guide) {
     INVARIANT(bits == 10 || bits == 12 || bits == 14);
     PerfTimer timer("NLMRawDenoise");
-    const NlmNoise noise = noise_of_run();
+    const NlmNoise noise = noise_of_run(darkens_guide);
     log_at(2, "MLRawDenoise fNoiseVar:%.2f low_isp_gain:%.2f,fScale:%.2f,fScale1:%.2f", double(noise.fNoiseVar),
            double(noise.low_isp_gain), double(noise.fScale), double(noise.fScale1));
     const int status = guarded([&] {

@@ -8,9 +8,10 @@
 #include "common/view.h"
 #include "platform/memory.h"
 
-// Frames of 10, 12 or 14 bits. The strength follows the total gain of the run. When the status isn't 0, the source is
-// as it was: 2 for a side below 16, 4 when memory runs out.
-int NLMRawDenoise(Out16 source, Out16 destination, int bits);
+// Frames of 10, 12 or 14 bits. The strength follows the total gain of the run; from 16 on, so does how much darker the
+// guide is, if asked for. When the status isn't 0, the source is as it was: 2 for a side below 16, 4 when memory runs
+// out.
+int NLMRawDenoise(Out16 source, Out16 destination, int bits, bool darkens_guide = false);
 
 struct NlmNoise {
     float fNoiseVar = 20;      // how different blocks may look to count as alike: 20 … 100

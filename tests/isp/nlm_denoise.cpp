@@ -195,15 +195,15 @@ TEST(NlmDenoise, FlatFramesLoseALittleAtEveryDepth) {
 }
 
 TEST(NlmDenoise, StrengthFollowsTheGainOfTheRun) {
-    const struct { float gain; int camera_mode; float strength, darker; } cases[] = {
-        {19.9f, 0, 20, 1}, {20, 0, 30, 1}, {40, 0, 100, 1},
-        {15, 2316, 20, 1}, {39.9f, 2316, 49.9f, 2.28035712f}, {72, 2316, 100, 4}};
+    const struct { float gain; bool darkens_guide; float strength, darker; } cases[] = {
+        {19.9f, false, 20, 1}, {20, false, 30, 1}, {40, false, 100, 1},
+        {15, true, 20, 1}, {39.9f, true, 49.9f, 2.28035712f}, {72, true, 100, 4}};
     const cv::Mat1w before = scene({300, 200}, 1023);
     for (const auto& c : cases) {
-        const RunSettings settings(c.camera_mode);
+        const RunSettings settings;
         GlobalTotalGain = c.gain;
         cv::Mat1w frame = before.clone(), out(frame.size()), expected(frame.size());
-        EXPECT_EQ(NLMRawDenoise(frame, out, 10), ok);
+        EXPECT_EQ(NLMRawDenoise(frame, out, 10, c.darkens_guide), ok);
         Multi_Layer_Single_Frame_Denoise_MultiThread(nullptr, before, expected, 10, cv::Mat1b(2, 2, uint8_t(0)),
                                                      {.fNoiseVar = c.strength, .low_isp_gain = c.darker}, {0, 0, 0, 0});
         EXPECT_EQ(cv::norm(frame, expected, cv::NORM_INF), 0) << c.gain;

@@ -29,11 +29,13 @@ void split(RAW_HDR& hdr, int frame, const std::vector<uint16_t>& gamma_table) {
 
 void denoise_dark_frames(RAW_HDR& hdr) {
     const float threshold = wavelet_threshold(hdr.total_gain, 15);
-    const bool wavelet = camera_mode(GlobalCameraMode).wavelet_denoise();
+    const CameraMode& mode = camera_mode(GlobalCameraMode);
+    const bool wavelet = mode.wavelet_denoise();
+    const cv::Mat& spare = hdr.raw_mats[size_t(hdr.fusion_num)];
     if (wavelet) calc_weight_samllmask(hdr.gray_plain, hdr.gray_track[0], hdr.gray_track[1]);
     for (size_t k = 0; k + 2 < size_t(hdr.fusion_num); ++k) {
         if (wavelet) wavelet_denoise_dcraw(hdr.raw_mats[k], hdr.gray_track[k], threshold, hdr.bit_depth);
-        else tell(keeps_noise, NLMRawDenoise(hdr.raw_mats[k], hdr.raw_mats[size_t(hdr.fusion_num)], hdr.bit_depth));
+        else tell(keeps_noise, NLMRawDenoise(hdr.raw_mats[k], spare, hdr.bit_depth, mode.darkens_guide));
     }
 }
 

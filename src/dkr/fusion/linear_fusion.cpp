@@ -33,14 +33,14 @@ void blend(In16 darker, In16 frame, In8 mask, Out16 out) {
     LinearFusionRaw<whole_hard_mask, hard_mask_bits>(darker, frame, mask, out);
 }
 
-void denoise_darkest(RAW_HDR& hdr, bool by_wavelets, float threshold, const cv::Mat& spare) {
+void denoise_darkest(RAW_HDR& hdr, const CameraMode& mode, float threshold, const cv::Mat& spare) {
     const cv::Mat& darkest = hdr.raw_mats[0];
-    if (by_wavelets) {
+    if (mode.wavelet_denoise()) {
         hdr.gray_track[0] = whole_hard_mask - hdr.gray_track[1];   // where the frame shows
         wavelet_denoise_dcraw(darkest, hdr.gray_track[0], threshold, linear_bits);
     } else {
         convert_bits(darkest, darkest, linear_bits, hdr.bit_depth);
-        tell(keeps_noise, NLMRawDenoise(darkest, spare, hdr.bit_depth));
+        tell(keeps_noise, NLMRawDenoise(darkest, spare, hdr.bit_depth, mode.darkens_guide));
         convert_bits(darkest, darkest, hdr.bit_depth, linear_bits);
     }
 }
@@ -96,12 +96,11 @@ void linearfusion_preprocess(RAW_HDR& hdr) {
         save_mat_dump(hdr.ghost_hl_large, "%s/ghost_hl_large.jpg", dump_prefix);
     }
 
-    const bool by_wavelets = mode.wavelet_denoise();
     const float fast_denoise_thre = (6 * hdr.total_gain + 50) / 1000;
-    const float wavelet_denoise_thre = by_wavelets ? wavelet_threshold(hdr.total_gain, 6) : 1;
+    const float wavelet_denoise_thre = mode.wavelet_denoise() ? wavelet_threshold(hdr.total_gain, 6) : 1;
     log_at(2, "fast_denoise_thre %f", double(fast_denoise_thre));
     log_at(2, "wavelet_denoise_thre %f", double(wavelet_denoise_thre));
-    if (hdr.ai_workmode == 1 && hdr.fusion_num >= 3) denoise_darkest(hdr, by_wavelets, wavelet_denoise_thre, spare);
+    if (hdr.ai_workmode == 1 && hdr.fusion_num >= 3) denoise_darkest(hdr, mode, wavelet_denoise_thre, spare);
 
     // Each frame takes in all darker ones.
     for (int k = 1; k < hdr.ref_id; ++k) {
