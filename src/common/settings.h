@@ -3,16 +3,11 @@
 #pragma once
 #include <cstdint>
 
-struct TenebraInitParam;
-struct TenebraState;
-
 inline int32_t GlobalCameraMode = 0;
 inline int32_t GlobalCamerastate = 0;
 inline int32_t GlobalLuxIndex = 0;      // this and the gains: of the frame with the largest EV
 inline float GlobalTotalGain = 0;
 inline float GlobalIspGain = 1;
 inline int32_t GlobalRotation = 0;
-inline const TenebraInitParam* GlobalRnharamVoid = nullptr;
-inline TenebraState* GlobalhandleVoid = nullptr;
 inline const char* GlobalDumpPath = "F:/Tmp/RAWHDR";
 inline int32_t GlobalSceneMode = 0;

@@ -44,12 +44,13 @@ struct RAW_HDR {
     // The alignment, for each frame. Images are CV_8UC1 thumbnails.
     std::vector<cv::Mat> gray_plain;
     std::vector<cv::Mat> max_plain;     // the largest of B, G, R
-    std::vector<cv::Mat> gray_track;    // as bright as the reference; later the masks of fusion or denoise
+    std::vector<cv::Mat> gray_track;    // as bright as the reference
     std::vector<Homography> homo_matrix;
     std::vector<cv::Mat> offsetX, offsetY;   // CV_32FC1: from a place of the reference to the same thing in the frame
     std::vector<__tag_rect> valid_rects;
 
     cv::Mat ghost_map, hl_ghost;        // CV_8UC1 thumbnails: what moved, and what of it is clipped in the reference
+    std::vector<cv::Mat> hard_masks;    // CV_8UC1 thumbnails, for the linear fusion: how much it takes of each frame
 
     // The fusion.
     cv::Mat fusion_out;                 // the burst's output image, 16 bits

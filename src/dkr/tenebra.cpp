@@ -44,8 +44,6 @@ void log_global_settings(TenebraState& state, const std::vector<_tag_RAWImage>& 
     GlobalTotalGain = frames[brightest].totalGain;
     GlobalIspGain = frames[brightest].ispGain;
     GlobalRotation = frames.back().rotation;
-    GlobalRnharamVoid = &setup;
-    GlobalhandleVoid = &state;
     GlobalDumpPath = setup.dumppath;
     GlobalSceneMode = setup.scenemode;
     log_at(2, "GlobalCameraMode %d", GlobalCameraMode);
@@ -55,8 +53,8 @@ void log_global_settings(TenebraState& state, const std::vector<_tag_RAWImage>& 
     log_at(2, "GlobalTotalGain %f", double(GlobalTotalGain));
     log_at(2, "GlobalIspGain %f", double(GlobalIspGain));
     log_at(2, "GlobalRotation %d", GlobalRotation);
-    log_at(2, "GlobalRnharamVoid %p", static_cast<const void*>(GlobalRnharamVoid));
-    log_at(2, "GlobalhandleVoid %p", static_cast<void*>(GlobalhandleVoid));
+    log_at(2, "GlobalRnharamVoid %p", static_cast<const void*>(&setup));
+    log_at(2, "GlobalhandleVoid %p", static_cast<void*>(&state));
     log_at(2, "GlobalDumpPath %s", GlobalDumpPath);
     log_at(2, "GlobalSceneMode %d", GlobalSceneMode);
 }

@@ -122,18 +122,18 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
 
     const float strength = shading_strength(GlobalCameraMode, GlobalIspGain);
     // A run that ends early leaves a frame of the burst.
-    _tag_RAWImage out = in_output(input[working.size() - 1], output);
-    copy_samples(input[working.size() - 1], out);
+    const _tag_RAWImage &spare = input[working.size() - 1], spare_result = in_output(spare, output);
+    copy_samples(spare, spare_result);
     if (const int status = stage("preprocess", [&] { return preprocess(state, burst, setup, &effect, cancel); })) {
-        correct_raw_image(out, setup.lsc, strength);
+        correct_raw_image(spare_result, setup.lsc, strength);
         return status;
     }
-    _tag_RAWImage& merged = MFArray[0];
-    out = in_output(merged, output);
+    _tag_RAWImage& merged = burst.reference();
+    const _tag_RAWImage noisy_merged = in_output(merged, output);   // until the fusion writes the result there
 
     for (int i = 0; const _tag_RAWImage& frame : HDRArray) dump(frame, "%s/hdr_frames_beforelsc_%d.raw", i++);
-    Buffer<uint16_t> gains(memory, size_t(out.width) * size_t(out.height));
-    const GainPlanes shading = gain_planes(gains.data(), {out.width, out.height});
+    Buffer<uint16_t> gains(memory, size_t(merged.width) * size_t(merged.height));
+    const GainPlanes shading = gain_planes(gains.data(), {merged.width, merged.height});
     stage("lsc_rescale", [&] {
         lsc_rescale(setup.lsc, shading, merged.bayer, merged.awbGain, strength);
     });
@@ -166,7 +166,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     const int merge_status =
         stage("RAWMFDenoise", [&] { return RAWMFDenoise(MFArray, shading, setup, effect, output, module); });
     dump(merged, "%s/hdr_mfnr.raw");
-    if (missing_gain > 1) multiply(out, missing_gain);
+    if (missing_gain > 1) multiply(noisy_merged, missing_gain);
     gains = {};
     if (merge_status != ok) return merge_status;
 
@@ -195,7 +195,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     stage("deghost_hardmask", [&] { deghost_hardmask(hdr); });
     stage("raw_warp", [&] { raw_warp(hdr, burst.working, MFArray, setup.croprect); });
     for (cv::Mat& copy : burst.copies) copy.release();
-    estimate_portrait_bright(hdr, &setup.tuning.lPortraitBright, setup.faces, GlobalCameraMode);
+    estimate_portrait_bright(hdr, &effect.lPortraitBright, setup.faces, GlobalCameraMode);
     if (linear) stage("linearfusion_preprocess", [&] { linearfusion_preprocess(hdr); });
     else stage("demosic_preprocess", [&] { demosic_preprocess(hdr); });
     if (const int status = check_cancel(cancel, Ends::on_cancel)) return status;
@@ -205,14 +205,14 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         dump(merged, "%s/AI_denoise_Out.raw");
     }
     if (missing_gain > 1) multiply(merged, missing_gain);
-    debug.keep_merged(out, merged);
+    debug.keep_merged(noisy_merged, merged);
     if (ai) {
         log_at(2, "saveData hdr_s2u1 begin");
         dump(merged, "%s/hdr_s2u1.raw");
-        clamp_to_14_bits(out);
+        clamp_to_14_bits(noisy_merged);
         clamp_to_14_bits(merged);
         dump(merged, "%s/hdr_s2u2.raw");
-        if (setup.enable_inputgic) even_out_greens(stage, out, 384, 1, "MFNR dcraw_GIC");
+        if (setup.enable_inputgic) even_out_greens(stage, noisy_merged, 384, 1, "MFNR dcraw_GIC");
         ai.reset();
     }
 
@@ -229,13 +229,13 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
     if (setup.ai_workmode == 1) {
         dump(merged, "%s/MFBeforeBackFillNoiseXRT.raw");
         stage("backfill_lumnoise_with_mask", [&] {
-            backfill_Lumnoise_with_mask(out, merged, merged.bitDepth, effect.ai_intensity, effect.ai_portrait_intensity,
-                                        portrait_mask);
+            backfill_Lumnoise_with_mask(noisy_merged, merged, merged.bitDepth, effect.ai_intensity,
+                                        effect.ai_portrait_intensity, portrait_mask);
         });
         dump(merged, "%s/MFAfterBackFillNoiseXRT.raw");
     }
 
-    cv::Mat result = retyped(samples(out), CV_16SC1);
+    cv::Mat result = retyped(samples(noisy_merged), CV_16SC1);
     if (linear) {
         stage("linearfusion_hdrplus", [&] { linearfusion_hdrplus(hdr, merged, result, effect); });
     } else {
@@ -251,7 +251,8 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         const float to_callers_depth = std::exp2(float(bits - working_bits));
         apply_awbgain_scale(result, merged.awbGain, pattern, 0, to_callers_depth, working_bits, bits, true);
     });
-    SaveData(out.data, out.width * out.height * 2, "%s/fusion_out3_awb_%dx%d.raw", dump_prefix, out.width, out.height);
+    SaveData(result.data, result.cols * result.rows * 2, "%s/fusion_out3_awb_%dx%d.raw", dump_prefix, result.cols,
+             result.rows);
     debug.hand_out(input);
     return ok;
 }

@@ -3,20 +3,16 @@
 //     const RunSettings settings(515);
 //     GlobalTotalGain = 40;
 #pragma once
-#include "common/records.h"
 #include "common/settings.h"
 
 struct RunSettings {
     explicit RunSettings(int camera_mode = 0, float isp_gain = 1) {
         GlobalCameraMode = camera_mode;
         GlobalIspGain = isp_gain;
-        GlobalRnharamVoid = &set_up;
     }
     ~RunSettings() {
         GlobalCameraMode = GlobalCamerastate = GlobalLuxIndex = GlobalSceneMode = 0;
         GlobalTotalGain = 0;
         GlobalIspGain = 1;
-        GlobalRnharamVoid = nullptr;
     }
-    TenebraInitParam set_up = {};
 };

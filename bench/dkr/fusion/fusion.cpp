@@ -19,7 +19,6 @@ void fuse(const std::vector<_tag_RAWImage>& frames, cv::Mat& out) {
     const cv::Mat dark = cv::Mat::zeros(hdr.thumb_height, hdr.thumb_width, CV_8UC1);
     hdr.ghost_map = hdr.hl_ghost = dark;
     hdr.gray_plain.assign(3, dark);
-    hdr.gray_track = {dark.clone(), dark.clone(), dark.clone()};
     effect_param effect = {};
     effect.sn_scale = 1;
     effect.tone_length = 10;
@@ -31,8 +30,6 @@ void fuse(const std::vector<_tag_RAWImage>& frames, cv::Mat& out) {
 
 int main() {
     const cv::Size size(4000, 3000);
-    const TenebraInitParam set_up = {};
-    GlobalRnharamVoid = &set_up;
     NightBurst burst = shoot({.size = size, .ev = {-4, -2, 0}, .shift = 0, .rotation = 0});
     const std::vector<uint16_t> gamma = calc_gammaTable(14, 2.3f);
 

@@ -48,7 +48,7 @@ void by_demosaic(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& out, con
 }
 
 void linearly(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& out, const effect_param& effect) {
-    calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.gray_track, samples(reference), QBP_RGGB, 14, hdr.ghost_map,
+    calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.hard_masks, samples(reference), QBP_RGGB, 14, hdr.ghost_map,
                     hdr.hl_ghost);
     linearfusion_preprocess(hdr);
     linearfusion_hdrplus(hdr, reference, out, effect);
@@ -56,8 +56,6 @@ void linearly(RAW_HDR& hdr, const _tag_RAWImage& reference, cv::Mat& out, const 
 }
 
 int main() {
-    const TenebraInitParam set_up = {};
-    GlobalRnharamVoid = &set_up;
     const NightBurst burst = shoot({.size = {4000, 3000}, .ev = {-4, -2, 0}, .shift = 0, .rotation = 0});
     const Cost other = measure(burst, 515, 2, by_demosaic);
     for (const auto& [name, mode] : {std::pair("linear fusion, 15 bits", 1), {"linear fusion, 20 bits", 1651}}) {

@@ -147,7 +147,7 @@ void deghost_hardmask(RAW_HDR& hdr) {
     calc_ghost_area(hdr.gray_track, hdr.evs, hdr.valid_rects, hdr.ghost_map, hdr.hl_ghost, hdr.ref_id,
                     hdr.ref_total_gain);
     if (!hdr.demosaic_fusion)
-        calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.gray_track, hdr.raw_mats[hdr.ref_id],
+        calc_hard_masks(hdr.gray_plain, hdr.max_plain, hdr.hard_masks, hdr.raw_mats[hdr.ref_id],
                         _tag_NOR_BAYER_PATITEMN(hdr.bayer), hdr.bit_depth, hdr.ghost_map, hdr.hl_ghost);
     if (hdr.camerastate == state_tripod) {         // nothing is expected to move before a tripod
         hdr.ghost_map.setTo(0);

@@ -2,8 +2,8 @@
 //
 //     deghost_hardmask(hdr);                      // fills ghost_map and hl_ghost; 255: moved
 //
-// Comes after the alignment, and warps its thumbnails onto the reference. For the linear fusion it also leaves the
-// hard masks in gray_track: they need the reference's samples, so this comes before raw_warp.
+// Comes after the alignment, and warps its thumbnails onto the reference. For the linear fusion it also makes the
+// hard masks: they need the reference's samples, so this comes before raw_warp.
 #pragma once
 #include "dkr/raw_hdr.h"
 

@@ -32,9 +32,10 @@ void denoise_dark_frames(RAW_HDR& hdr) {
     const CameraMode& mode = camera_mode(GlobalCameraMode);
     const bool wavelet = mode.wavelet_denoise();
     const cv::Mat& spare = hdr.raw_mats[size_t(hdr.fusion_num)];
-    if (wavelet) calc_weight_samllmask(hdr.gray_plain, hdr.gray_track[0], hdr.gray_track[1]);
+    const cv::Mat1b shown[] = {cv::Mat1b(hdr.gray_plain[0].size()), cv::Mat1b(hdr.gray_plain[0].size())};
+    if (wavelet) calc_weight_samllmask(hdr.gray_plain, shown[0], shown[1]);
     for (size_t k = 0; k + 2 < size_t(hdr.fusion_num); ++k) {
-        if (wavelet) wavelet_denoise_dcraw(hdr.raw_mats[k], hdr.gray_track[k], threshold, hdr.bit_depth);
+        if (wavelet) wavelet_denoise_dcraw(hdr.raw_mats[k], shown[k], threshold, hdr.bit_depth);
         else tell(keeps_noise, NLMRawDenoise(hdr.raw_mats[k], spare, hdr.bit_depth, mode.darkens_guide));
     }
 }

@@ -50,7 +50,7 @@ void axb_adjustFusion_face(OutS16 fused, In8 portrait, const std::vector<std::ve
     if (portrait.data) fa = std::max(fa, 0.98f);
     const int a_q12 = std::max(to_int(fa * 4096 + 0.5), 0);   // a tuning can ask for less than nothing
     // Of the brightest exposure, for faces.
-    const int share = std::clamp(GlobalRnharamVoid->tuning.lPortraitBright, 0, 100) * 255 / 100;
+    const int share = std::clamp(effect.lPortraitBright, 0, 100) * 255 / 100;
 
     parallel_rows(fused.rows, [&](int y) {
         for (int x = 0; x < fused.cols; ++x) {

@@ -25,7 +25,7 @@ float factor_to_darkest(const RAW_HDR& hdr, int frame, int bits) {
 // The hard mask of a frame, as large as the frame. It lies in the first spare one.
 cv::Mat large_mask(const RAW_HDR& hdr, int frame) {
     cv::Mat mask(hdr.height, hdr.width, CV_8UC1, hdr.raw_mats[size_t(hdr.fusion_num)].data);
-    cv::resize(hdr.gray_track[size_t(frame)], mask, mask.size());
+    cv::resize(hdr.hard_masks[size_t(frame)], mask, mask.size());
     return mask;
 }
 
@@ -36,8 +36,8 @@ void blend(In16 darker, In16 frame, In8 mask, Out16 out) {
 void denoise_darkest(RAW_HDR& hdr, const CameraMode& mode, float threshold, const cv::Mat& spare) {
     const cv::Mat& darkest = hdr.raw_mats[0];
     if (mode.wavelet_denoise()) {
-        hdr.gray_track[0] = whole_hard_mask - hdr.gray_track[1];   // where the frame shows
-        wavelet_denoise_dcraw(darkest, hdr.gray_track[0], threshold, linear_bits);
+        const cv::Mat shown = whole_hard_mask - hdr.hard_masks[1];
+        wavelet_denoise_dcraw(darkest, shown, threshold, linear_bits);
     } else {
         convert_bits(darkest, darkest, linear_bits, hdr.bit_depth);
         tell(keeps_noise, NLMRawDenoise(darkest, spare, hdr.bit_depth, mode.darkens_guide));

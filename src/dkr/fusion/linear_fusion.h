@@ -1,6 +1,6 @@
 // The fusion of camerastate 3: two or three exposures become one linear frame under hard masks, which is tone-mapped.
 //
-//     deghost_hardmask(hdr);                               // leaves the masks in gray_track
+//     deghost_hardmask(hdr);                               // makes the hard masks
 //     linearfusion_preprocess(hdr);                        // all that doesn't need the reference
 //     linearfusion_hdrplus(hdr, reference, output, effect);
 //

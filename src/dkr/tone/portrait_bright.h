@@ -1,6 +1,6 @@
 // How much the tone mapping should lift the first face: the darker it is in the reference, the more.
 //
-//     estimate_portrait_bright(hdr, &tuning.lPortraitBright, faces, GlobalCameraMode);     // 0 … 100
+//     estimate_portrait_bright(hdr, &effect.lPortraitBright, faces, GlobalCameraMode);     // 0 … 100
 #pragma once
 #include "dkr/raw_hdr.h"
 

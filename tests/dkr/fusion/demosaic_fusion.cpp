@@ -19,7 +19,6 @@ cv::Mat1w fuse(const Exposures& exposures, int tone_length, const cv::Mat& hl_gh
         cv::resize(frame, small, hdr.ghost_map.size(), 0, 0, cv::INTER_AREA);
         small.convertTo(small, CV_8U, 1 / 64.0);
         hdr.gray_plain.push_back(small);
-        hdr.gray_track.push_back(small.clone());
     }
     effect_param effect = {};
     effect.sn_scale = 1;

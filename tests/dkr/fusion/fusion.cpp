@@ -218,13 +218,14 @@ TEST(LaplacianBlending, PortraitsMoveTowardsTheBrightExposures) {
     cv::Mat portrait(192, 256, CV_8UC1, cv::Scalar(0));
     portrait.colRange(0, 128) = 255;
     for (const auto& c : cases) {
-        RunSettings settings(c.mode);
+        const RunSettings settings(c.mode);
         GlobalLuxIndex = c.lux;
         GlobalSceneMode = c.scene;
-        settings.set_up.tuning.lPortraitBright = c.bright_share;
+        effect_param effect = {};
+        effect.lPortraitBright = c.bright_share;
         cv::Mat out;
         Laplacianblending(flat(size, {500, 1000, 2000, 6000}), flat(size, {2000, 5000, 8000, 1383}), out, portrait, 14,
-                          {});
+                          effect);
         EXPECT_GE(out.at<int16_t>(500, 250), c.least) << c.mode << ' ' << c.scene;
         EXPECT_LE(out.at<int16_t>(500, 250), c.most) << c.mode << ' ' << c.scene;
         EXPECT_NEAR(out.at<int16_t>(500, 1600), 1850, 100);
