@@ -5,6 +5,7 @@
 #include "OpticalFlow/corners.h"
 #include "OpticalFlow/descriptor.h"
 #include "OpticalFlow/lucas_kanade.h"
+#include "common/parallel.h"
 
 namespace {
 constexpr int most_frames = 16;
@@ -23,7 +24,7 @@ void extractGrayData(In8 image, Out8 level) {
     if (image.size() != level.size())
         assert_occurs("pImgYUV->width == pImgU8->width && pImgYUV->height == pImgU8->height", __func__, __FILE__,
                       __LINE__);
-    for (int y = 0; y < image.rows; ++y) std::ranges::copy(image.row(y), level.row(y).begin());
+    copy_rows(image, level);
 }
 
 void fill_pyramid(In8 image, Pyramid& pyramid) {

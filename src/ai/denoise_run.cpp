@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/parallel.h"
 #include "platform/log.h"
 
 bool DenoiseRun::goes_on() {
@@ -47,10 +48,6 @@ void extend(In16 frame, Out16 larger, int cell) {
         for (int x = 0; x < larger.cols; ++x) larger(y, x) = frame(mirrored(y, frame.rows), mirrored(x, frame.cols));
 }
 
-void copy(In16 from, Out16 to) {
-    for (int y = 0; y < to.rows; ++y) std::copy_n(from.row(y).begin(), to.cols, to.row(y).begin());
-}
-
 int AIDenoise_Run(AIDenoiseHandle& handle, const AIDenoiseParam& param, Out16 frame, VrlCancelCallback cancel_callback,
                   void* cancel_user_data) {
     const DenoiseGrid& grid = handle.burst->grid;
@@ -71,7 +68,7 @@ int AIDenoise_Run(AIDenoiseHandle& handle, const AIDenoiseParam& param, Out16 fr
                    .cancel_callback = cancel_callback, .cancel_user_data = cancel_user_data};
     if (handle.work_mode == handle.on_gpu) denoise_on_gpu(run);
     else denoise_on_npu(run);
-    if (extended && run.status == ok) copy(working, frame);
+    if (extended && run.status == ok) copy_rows(working.part({{}, frame.size()}), frame);
     return run.status;
 }
 }

@@ -14,8 +14,8 @@ constexpr int side = 16, area = side * side;
 using Block = std::array<float, area>;
 using Blocks = std::array<Block, 4>;   // of the four colour planes
 
-// Calls visit(x) along a row of a tile. Clang would write so short a loop out first, and then find no vectors in it.
-template <class Visit> void along_row(Visit&& visit) {
+// Calls visit(x) along a row of a block. Clang would write so short a loop out first, and then find no vectors in it.
+template <class Visit> void along_block(Visit&& visit) {
 #ifdef __clang__
 #pragma clang loop unroll(disable) vectorize(assume_safety) vectorize_width(side) interleave_count(1)
 #endif
@@ -52,7 +52,7 @@ struct brivex_fusion_body {
         for (size_t c = 0; c < 4; ++c) {
             int sum = 0;
             for (int y = 0; y < side; ++y)
-                along_row([&](int x) { sum += std::max<int>(reference.row(c, y)[x], 0); });
+                along_block([&](int x) { sum += std::max<int>(reference.row(c, y)[x], 0); });
             found[c] = b + a * float(sum);
         }
         return found;
@@ -64,7 +64,7 @@ struct brivex_fusion_body {
 
 Block samples(const Tile& tile, size_t c) {
     Block block;
-    for (int y = 0; y < side; ++y) along_row([&](int x) { block[size_t(side * y + x)] = tile.row(c, y)[x]; });
+    for (int y = 0; y < side; ++y) along_block([&](int x) { block[size_t(side * y + x)] = tile.row(c, y)[x]; });
     return block;
 }
 
@@ -79,7 +79,7 @@ void merge_samples(const brivex_fusion_body& body, int ty, int tx, Blocks& merge
         for (size_t c = 0; c < 4; ++c) {
             int sum = 0;
             for (int y = 0; y < side; ++y)
-                along_row([&](int x) {
+                along_block([&](int x) {
                     sum += std::abs(std::max<int>(reference.row(c, y)[x], 0) - std::max<int>(frame.row(c, y)[x], 0));
                 });
             const float difference = float(sum) / area, noise = variance[c] * frame.weight;
@@ -90,7 +90,7 @@ void merge_samples(const brivex_fusion_body& body, int ty, int tx, Blocks& merge
                 const int16_t* const from = reference.row(c, y);
                 const int16_t* const to = frame.row(c, y);
                 float* const out = &merged[c][size_t(side * y)];
-                along_row([&](int x) { out[x] += float(from[x]) + share * (float(to[x]) - float(from[x])); });
+                along_block([&](int x) { out[x] += float(from[x]) + share * (float(to[x]) - float(from[x])); });
             }
     }
 }
@@ -148,7 +148,7 @@ void fuse_tiles(const brivex_fusion_body& body, OutF accum, int ty, int first) {
             for (int y = 0; y < side; ++y) {
                 const float* const in = &merged[size_t(c)][size_t(side * y)];
                 float* const out = &plane_of(accum, c)(8 * ty + y, 8 * tx);
-                along_row([&](int x) { out[x] += in[x] * window[size_t(y)][size_t(x)]; });
+                along_block([&](int x) { out[x] += in[x] * window[size_t(y)][size_t(x)]; });
             }
     }
 }

@@ -7,6 +7,7 @@
 #include "ai/image/shrink.h"
 #include "ai/image/yuv_to_bgr.h"
 #include "ai/portrait/area_resize.h"
+#include "common/parallel.h"
 
 namespace {
 bool is_yuv(uint32_t format) { return format == format_nv12 || format == format_nv21; }
@@ -54,13 +55,9 @@ struct Task {
 };
 using Routine = void (*)(const Task&);
 
-void copy_plane(In8 from, Out8 to) {
-    for (int y = 0; y < from.rows; ++y) std::ranges::copy(from.row(y), to.row(y).begin());
-}
-
 void QSEG_BgrToInput(const Task& task) {
     const Out8 source = first_plane(task.source), picture = first_plane(task.picture);
-    if (source.size() == picture.size()) return copy_plane(source, picture);
+    if (source.size() == picture.size()) return copy_rows(source, picture);
     const Buffer<uint8_t> work(task.mem, bgr_work_bytes * size_t(task.picture.i32Width));
     require_ok(resize_bilinear_bgr(work, source, picture));
 }
@@ -166,7 +163,7 @@ void QSEG_PrepareInput(const QSegHandle& handle, const KVIMOFFSCREEN& image, con
 int QSEG_RotatePacked(int32_t angle, const uint8_t* source, uint8_t* destination, int channels, cv::Size source_size) {
     const In8 from = packed_rows(source, source_size, channels);
     const Out8 to = packed_rows(destination, turned_size(source_size, angle), channels);
-    if (angle == 0 || angle == 360) copy_plane(from, to);
+    if (angle == 0 || angle == 360) copy_rows(from, to);
     else if (is_a_turn(angle)) rotate_pixels(angle, from, to, channels);
     else return keep_reason(bad_argument, "a picture can't be turned by this angle");
     return ok;
