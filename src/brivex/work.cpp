@@ -5,6 +5,7 @@
 #include "brivex/core.h"
 #include "common/cells.h"
 #include "common/gamma_curve.h"
+#include "common/sensor_noise.h"
 
 void brivex_stage_driver(qm_brivex_work& work) {
     constexpr struct { const char* label; void (*run)(qm_brivex_work&); } stages[] = {
@@ -36,9 +37,8 @@ void brivex_prepare(qm_brivex_work& work) {
     work.lutbits = 16 - std::countr_zero(unsigned(work.tilesize));
     work.lutmax = (1 << work.lutbits) - 1;
 
-    const double iso = work.rawiso;
-    work.noise_a = float(iso * 0.0005 + 0.0050057);
-    work.noise_b = float(iso * 0.000394 + iso * iso * 7.06e-7 + 0.225);
+    work.noise_a = noise_by_light(work.rawiso);
+    work.noise_b = noise_at_black(work.rawiso);
 
     std::array<double, 16> w;
     for (size_t k = 0; k < 16; ++k) w[k] = cell_window(int(k));

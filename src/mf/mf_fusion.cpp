@@ -7,6 +7,7 @@
 #include "common/gamma_curve.h"
 #include "common/log.h"
 #include "common/precondition.h"
+#include "common/sensor_noise.h"
 #include "mf/lens_shading.h"
 #include "mf/luminary.h"
 #include "mf/mf_impl.h"
@@ -87,8 +88,8 @@ void MF_Impl::prepare() {
     halfSize = size / 2;
     threshold = dark_threshold(reference.luxIndex);
     const double iso = reference.sensorGain * reference.ispGain * 100;
-    noiseA = float(iso * 0.0005 + 0.0050057);
-    noiseB = float(iso * 0.00044 + iso * 7.6e-7 * iso + 1.225);
+    noiseA = noise_by_light(iso);
+    noiseB = raised_noise_at_black(iso);
     lut = gray_table(luminance_white);
 
     if (lscGain.empty()) {
