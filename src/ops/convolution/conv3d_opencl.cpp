@@ -53,5 +53,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_conv3d = cl_record<ClConv3dState, 448>(passes, describe);
+const ClRecord cl_kernel_conv3d = cl_record<ClConv3dState, 0x1c0>(passes, describe);
 }

@@ -96,7 +96,7 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_convolution = cl_record<ClConvolutionState, 123>(passes, describe);
+const ClRecord cl_kernel_convolution = cl_record<ClConvolutionState, 0x7b>(passes, describe);
 
 std::string convolution_kernel(const ConvolutionLayer& p, uint32_t depthwise) {
     return pads_itself(p, depthwise) ? depthwise_name(p) : window_name(p.group >= 2 ? "group_conv" : "conv", p);

@@ -98,5 +98,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_deconvolution = cl_record<TarnClDeconvState, 276>(passes, describe);
+const ClRecord cl_kernel_deconvolution = cl_record<TarnClDeconvState, 0x114>(passes, describe);
 }

@@ -84,5 +84,5 @@ void describe(Finishing& f) {
 }
 }
 
-const ClRecord cl_kernel_convolution_oihw = cl_record<ClGivenWeightsState, 640>(passes, describe);
+const ClRecord cl_kernel_convolution_oihw = cl_record<ClGivenWeightsState, 0x280>(passes, describe);
 }

@@ -164,6 +164,6 @@ template <class Layer> void describe(Finishing& f) {
 }
 
 const ClRecord cl_kernel_convolution_winograd =
-    cl_record<ClWinogradState, 312>(passes_of_planes, describe<ConvolutionLayer>);
-const ClRecord cl_kernel_conv3d_winograd = cl_record<ClWinogradState, 453>(passes_of_volumes, describe<Conv3dLayer>);
+    cl_record<ClWinogradState, 0x138>(passes_of_planes, describe<ConvolutionLayer>);
+const ClRecord cl_kernel_conv3d_winograd = cl_record<ClWinogradState, 0x1c5>(passes_of_volumes, describe<Conv3dLayer>);
 }
