@@ -31,8 +31,8 @@ template <class Body> int at_any_time(Body&& body, const char* function = __buil
         return ok;
     } catch (const Fault& fault) {
         return tell(function, fault);
-    } catch (const std::exception& failure) {
-        return tell(function, Fault(no_memory, failure.what()));
+    } catch (...) {
+        return tell(function, Fault(no_memory));
     }
 }
 

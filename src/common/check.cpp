@@ -59,8 +59,10 @@ void tell(const char* consequence, int status, std::source_location place) {
     write_line(consequence, status, std::exchange(kept_reason, {}));
 }
 
-int tell(const char* consequence, const Fault& fault) {
+int tell(const char* consequence, const Fault& fault) try {
     write_line(consequence, fault.status, with_place(fault.what(), fault.place));
+    return fault.status;
+} catch (const std::bad_alloc&) {
     return fault.status;
 }
 

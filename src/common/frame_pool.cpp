@@ -1,5 +1,7 @@
 #include "common/frame_pool.h"
 
+#include <memory>
+#include <new>
 #include <utility>
 
 namespace {
@@ -33,7 +35,10 @@ cv::UMatData* FramePool::allocate(int dims, const int* sizes, int type, void* da
 }
 
 void FramePool::deallocate(cv::UMatData* image) const {
-    Plane* const plane = static_cast<Plane*>(image);
-    free_.push_back(std::move(plane->memory));
-    delete plane;
+    const std::unique_ptr<Plane> plane(static_cast<Plane*>(image));
+    try {
+        free_.push_back(std::move(plane->memory));
+    } catch (const std::bad_alloc&) {
+        // then the system gets it back
+    }
 }

@@ -168,16 +168,18 @@ TEST(Process, WithoutAThreadItDoesTheWorkItselfOrSaysSo) {
     const Property orders("neuron_orders", "identity");   // the network's threads start in any order with the merge's
     const cv::Size size = {320, 240};
     const int running = threads_not_joined(), held = host::blocks_held();
-    int asked = 0, n = 0;
+    int asked = 0, n = 0, refusals = 0;
     do {
         VrlContext* handle = nullptr;
         ASSERT_EQ(NOR_VRL_Init(&handle, 1, size.width, size.height), ok);
         fail_thread(++n);
         const int status = NOR_VRL_PreProcess(handle);
         asked = fail_thread(0);
-        EXPECT_EQ(status, n <= asked ? 1001 : ok) << n;
+        EXPECT_TRUE(status == ok || (status == 1001 && n <= asked)) << n << ": " << status;
+        refusals += status != ok;
         NOR_VRL_Uninit(&handle);
     } while (n <= asked);
+    EXPECT_EQ(refusals, 9);      // the network's strips do with fewer threads; those that feed it are needed
 
     {
         const NightBurst burst = shoot({.size = size, .depth = 12});

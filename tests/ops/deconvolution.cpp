@@ -31,6 +31,7 @@ TEST(Deconvolution, EveryKernelAgreesWithThePlainScatter) {
         {{2, 6, 5, 35}, 6, {.kernel = 4, .stride = 2, .pad = 1, .groups = 6}},
         {{1, 5, 3, 4}, 5, {.kernel = {2, 5}, .stride = 3, .groups = 5}},
         {{2, 5, 3, 37}, 5, {.kernel = {3, 2}, .stride = {3, 2}, .groups = 5}},        // windows side by side
+        {{1, 2, 1, 200000}, 2, {.kernel = 1, .groups = 2}},
         {{1, 1, 37, 61}, 33, {.kernel = 2, .stride = 2, .pad = {1, 0, 0, 1}}},        // several bands
         {{1, 3, 30, 31}, 2, {.kernel = 3, .dilation = 65536, .pad = 65536}},
         {{1, 3, 3, 3}, 2, {.kernel = 2, .stride = 50000, .pad = 49998}},

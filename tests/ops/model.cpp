@@ -66,6 +66,14 @@ TEST(Model, ASumsOperandMayBecomeASingleSample) {
         inputs[single] = {10, 20};
         EXPECT_EQ(reshaped.run(inputs), (std::vector<float>{22, 24, 26, 28, 50, 52, 54, 56})) << single;
     }
+
+    NetBuilder thrice;
+    const Tensor x = scale(thrice, thrice.input({1, 1, 2, 2}), std::vector<float>{2}), y = thrice.input({1, 1, 2, 2});
+    thrice.output(eltwise(thrice, {x, x, y}, Combine::sum));
+    OpenNet reshaped(thrice.finish(Backend::cpu));
+    const int32_t dims[] = {1, 1, 1, 1, 1};
+    EXPECT_EQ(Tarn_Net_SetInputShape(reshaped.net, 0, dims), 0);
+    EXPECT_EQ(reshaped.run({{10}, {1, 2, 3, 4}}), (std::vector<float>{41, 42, 43, 44}));
 }
 
 TEST(Model, MayHaveThousandsOfLayers) {

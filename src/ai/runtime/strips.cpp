@@ -33,9 +33,16 @@ struct Strips::Tile {
     }
 };
 
+// A process may be near its limit of threads: fewer take longer.
+TaskPool* Strips::start_threads() {
+    for (uint32_t count = most_workers; count; count /= 2)
+        if (TaskPool* const pool = TaskPool_Create(nullptr, count)) return pool;
+    return nullptr;
+}
+
 Strips::Strips(const TileNetwork& network)
     : tile_rows_(network.rows), row_words_(size_t(network.columns) * tile_channels),
-      pool_(TaskPool_Create(nullptr, most_workers)), workers_(size_t(TaskPool_WorkerCount(pool_.get()))) {
+      pool_(start_threads()), workers_(size_t(TaskPool_WorkerCount(pool_.get()))) {
     const auto possible = [](int side) { return side > 0 && side <= longest_side; };
     require(possible(network.rows) && possible(network.columns), tarn_mismatch);
     require(pool_, no_memory);

@@ -35,6 +35,7 @@ private:
     struct Tile;
     struct Destroy { void operator()(TaskPool* pool) const { TaskPool_Destroy(pool); } };
 
+    static TaskPool* start_threads();          // null: not even one
     Worker* take_idle_worker();
     void give_back(Worker* worker);
     void bind(Worker& worker, int columns) const;

@@ -88,8 +88,9 @@ private:
 
     // Depthwise, with windows side by side: an output is the bias and one product, which isn't worth a convolution.
     bool has_single_terms() const {
-        return a.depthwise && w == ConvWindow{w.stride_h, w.stride_w, w.stride_h, w.stride_w, 1, 1} && !a.crop_top &&
-               !a.crop_left && a.out_h == a.in_h * w.stride_h && a.out_w == a.in_w * w.stride_w;
+        const bool side_by_side = w == ConvWindow{w.stride_h, w.stride_w, w.stride_h, w.stride_w, 1, 1};
+        return is_strided() && a.depthwise && side_by_side && !a.crop_top && !a.crop_left &&
+               a.out_h == a.in_h * w.stride_h && a.out_w == a.in_w * w.stride_w;
     }
     void run_single_terms() const {
         T* const phases = Areas(a.scratch).take<T>(a.out_w);

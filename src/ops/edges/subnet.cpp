@@ -158,7 +158,8 @@ int cpu_subnet_run(TarnNet* net, uint32_t state_offset, uint32_t layer) {
     const uint32_t subtype = at<SubnetLayer>(net, layer)->subtype;
     if (subtype == refused_subtype || subtype > by_two_sets) return tarn_bad_argument;
     if (subtype < by_executor) return tarn_ok;                // these are defined to do nothing
-    if (output_count(net, layer) && is_outline(output(net, layer).host)) return tarn_ok;      // the other engine knows
+    const void* const result = output_count(net, layer) ? output(net, layer).host : nullptr;
+    if (result && is_outline(result)) return tarn_ok;         // the other engine knows
     const TarnSubnetState& state = *at<TarnSubnetState>(net, state_offset);
     if (!state.bridge || state.subtype != subtype) return tarn_no_bridge;
     return with_status([&] {

@@ -79,6 +79,10 @@ private:
     TensorView apart(TarnNet* net, const TensorView& x) {
         if (x.data != out.data || x.shape == out.shape) return x;
         TensorView copied = x.dense();
+        if (moved) {                  // it comes twice
+            copied.data = moved->data;
+            return copied;
+        }
         copied.data = moved.emplace(net, 0, 0, used_bytes(copied)).data;
         if (copied.data) copy(x, copied);
         return copied;

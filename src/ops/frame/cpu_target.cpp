@@ -54,7 +54,8 @@ const TarnTensor* operand_to_overwrite(TarnNet* net, const TarnTensor& result,
     return nullptr;
 }
 
-void plan_workspace(TarnNet* net) {
+// An accelerator runs the plan with kernels of its own, which may not read an operand before they write.
+template <bool overwrites_operands> void plan_workspace(TarnNet* net) {
     if (net->workspace_tensor) plan_tensor(net, net->workspace_tensor);       // and it is never released
     const std::map<uint32_t, uint32_t> last_reader = last_readers(net);
     std::map<uint32_t, int> tensors_in;       // a block
@@ -62,8 +63,9 @@ void plan_workspace(TarnNet* net) {
         net,
         [&](uint32_t place) {
             TarnTensor& tensor = tensor_at(net, place);
-            if (const TarnTensor* const operand = operand_to_overwrite(net, tensor, last_reader))
-                tensor.slot = operand->slot, tensor.planned_size = operand->planned_size;
+            const TarnTensor* const operand =
+                overwrites_operands ? operand_to_overwrite(net, tensor, last_reader) : nullptr;
+            if (operand) tensor.slot = operand->slot, tensor.planned_size = operand->planned_size;
             else plan_tensor(net, place);
             ++tensors_in[tensor.slot];
         },
@@ -95,9 +97,9 @@ void name_native_type(Finishing& f) {
 }
 }
 
-const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace, rehearse};
+const Target cpu_target = {Backend::cpu, false, begin, [](Finishing&) {}, choose, plan_workspace<true>, rehearse};
 const Target dsp_target = {
-    Backend::hexagon, false, begin, name_native_type, choose, plan_workspace, nullptr, Backend::cpu};
+    Backend::hexagon, false, begin, name_native_type, choose, plan_workspace<false>, nullptr, Backend::cpu};
 const Target vpu_target = {
-    Backend::vpu, false, begin, [](Finishing&) {}, choose, plan_workspace, nullptr, Backend::cpu};
+    Backend::vpu, false, begin, [](Finishing&) {}, choose, plan_workspace<false>, nullptr, Backend::cpu};
 }

@@ -9,7 +9,7 @@
 #include "support/threads.h"
 
 namespace {
-constexpr int columns = 12;
+constexpr int columns = 20;           // strips get the kernels of a whole tile, which small planes would not
 
 ops::Blobs planned_for(int rows, float scale = 1) {
     return denoise_model(ops::DataType::f32, ops::Backend::cpu, rows, columns, scale);
@@ -55,11 +55,11 @@ TEST(Strips, TilesThatShareTheQueueKeepTheirBits) {
     }
 }
 
-TEST(Strips, AThreadThatCannotStartRefusesTheNetwork) {
+TEST(Strips, AThreadThatCannotStartIsDoneWithout) {
     const ops::Blobs model = planned_for(40);
     const int running = threads_not_joined();
     fail_thread(2);
-    EXPECT_THROW(Strips({own_mark, 64, columns, model.graph, model.weights}), Fault);
+    EXPECT_NO_THROW(Strips({own_mark, 64, columns, model.graph, model.weights}));
     fail_thread(0);
     EXPECT_EQ(threads_not_joined(), running);
 }
