@@ -5,8 +5,8 @@
 #include "common/precondition.h"
 #include "common/settings.h"
 #include "dkr/camera_mode.h"
-#include "mf/luminary.h"
-#include "mf/mf_fusion.h"
+#include "raw_mf/luminary.h"
+#include "raw_mf/mf_fusion.h"
 
 namespace {
 // The darker the scene, the more is merged, and by larger tiles.

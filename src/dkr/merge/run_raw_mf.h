@@ -1,4 +1,4 @@
-// Module 3 of the merge: the tile-matching fusion of mf/mf_fusion.h.
+// Module 3 of the merge: the tile-matching fusion of raw_mf/mf_fusion.h.
 //
 //     const int status = run_raw_mf(MFArray, setup.lsc, gain_mosaic(shading), setup, output);
 #pragma once

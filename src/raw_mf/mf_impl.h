@@ -2,7 +2,7 @@
 //
 // "Half size" is one pixel for each 2 x 2 samples of the working size. Cells (common/cells.h) lie on that.
 #pragma once
-#include "mf/mf_fusion.h"
+#include "raw_mf/mf_fusion.h"
 
 // What the names of its dumps begin with.
 constexpr const char* mf_dump_prefix = "F:/Tmp/RAWMF";

@@ -1,4 +1,4 @@
-#include "mf/mf_fusion.h"
+#include "raw_mf/mf_fusion.h"
 
 #include <cmath>
 
@@ -9,9 +9,9 @@
 #include "common/precondition.h"
 #include "common/sensor_noise.h"
 #include "mf/lens_shading.h"
-#include "mf/luminary.h"
-#include "mf/mf_impl.h"
-#include "mf/patchMatch.h"
+#include "raw_mf/luminary.h"
+#include "raw_mf/mf_impl.h"
+#include "raw_mf/patchMatch.h"
 
 namespace {
 cv::Size working_size(const _tag_RAWImage& frame) { return {frame.width & ~15, frame.height & ~15}; }

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "common/cells.h"
-#include "mf/luminary.h"
-#include "mf/mf_impl.h"
+#include "raw_mf/luminary.h"
+#include "raw_mf/mf_impl.h"
 
 namespace {
 using BySite = std::array<uint32_t, 4>;

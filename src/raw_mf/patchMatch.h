@@ -3,7 +3,7 @@
 //
 //     MF_Impl::Matcher(fusion).calc();          // after Luminary
 #pragma once
-#include "mf/mf_impl.h"
+#include "raw_mf/mf_impl.h"
 
 template <class Rules> class TileMatcher;
 

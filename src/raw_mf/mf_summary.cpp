@@ -5,8 +5,8 @@
 #include <array>
 
 #include "common/cells.h"
-#include "mf/luminary.h"
-#include "mf/mf_impl.h"
+#include "raw_mf/luminary.h"
+#include "raw_mf/mf_impl.h"
 
 namespace {
 constexpr size_t run_samples = 4 * cell_step;

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "common/cells.h"
-#include "mf/mf_impl.h"
-#include "mf/patchMatch.h"
+#include "raw_mf/mf_impl.h"
+#include "raw_mf/patchMatch.h"
 #include "support/night_burst.h"
 #include "support/raw_over.h"
 

@@ -3,7 +3,7 @@
 
 #include "common/dump.h"
 #include "common/log.h"
-#include "mf/mf_impl.h"
+#include "raw_mf/mf_impl.h"
 #include "OpticalFlow/OpticalFlow.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "mf/luminary.h"
+#include "raw_mf/luminary.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "mf/mf_fusion.h"
+#include "raw_mf/mf_fusion.h"
 
 #include <functional>
 

@@ -1,4 +1,4 @@
-#include "mf/patchMatch.h"
+#include "raw_mf/patchMatch.h"
 
 #include "common/cells.h"
 #include "common/tile_matcher.h"
