@@ -1,5 +1,7 @@
 #include "ops/convolution/kernels.h"
 
+#include <vector>
+
 #include "ops/convolution/pieces.h"
 #include "ops/convolution/sum_order.h"
 #include "ops/convolution/whole_window.h"
@@ -11,38 +13,72 @@ template <class T> Pieces pieces_of(const ConvWindow& window, bool depthwise) {
     return std::is_same_v<T, Half> ? half_pieces(window, depthwise) : Pieces{};
 }
 
-template <class T> void run(const ConvKernelArgs<T>* args, const ConvWindow& window, bool depthwise) {
+template <class T> void run_generic(Convolution<T> c, void* staging) {
+    if constexpr (std::is_same_v<T, Half>) c.order = &orders::mixed;
+    else if (is_whole_window(c)) return convolve_whole_window(c, staging);
+    convolve(c, staging);
+}
+
+// For which types there is a kernel.
+constexpr int fp32 = 1, fp16 = 2, int8 = 4, none = 0, all = fp32 | fp16 | int8;
+template <class T> constexpr int type_bit = is_byte<T> ? int8 : std::is_same_v<T, Half> ? fp16 : fp32;
+
+struct WindowRow {
+    const char* name;
+    ConvWindow window;
+    int depthwise, regular;
+};
+constexpr WindowRow window_rows[] = {
+{"k1x1_s1x1_d1x1", {1, 1, 1, 1, 1, 1}, none, all},
+    {"k1x1_s2x2_d1x1", {1, 1, 2, 2, 1, 1}, none, all},
+    {"k1x3_s1x1_d1x1", {1, 3, 1, 1, 1, 1}, none, all},
+    {"k1x5_s1x1_d1x1", {1, 5, 1, 1, 1, 1}, none, all},
+    {"k1x7_s1x1_d1x1", {1, 7, 1, 1, 1, 1}, none, fp32 | int8},
+    {"k2x2_s1x1_d1x1", {2, 2, 1, 1, 1, 1}, all, all},
+    {"k2x2_s2x2_d1x1", {2, 2, 2, 2, 1, 1}, none, all},
+    {"k3x1_s1x1_d1x1", {3, 1, 1, 1, 1, 1}, none, fp32 | int8},
+    {"k3x3_s1x1_d1x1", {3, 3, 1, 1, 1, 1}, fp32 | int8, all},
+    {"k3x3_s1x1_d2x2", {3, 3, 1, 1, 2, 2}, all, all},
+    {"k3x3_s1x1_d4x4", {3, 3, 1, 1, 4, 4}, fp32 | int8, all},
+    {"k3x3_s1x1_d8x8", {3, 3, 1, 1, 8, 8}, none, all},
+    {"k3x3_s1x1_d16x16", {3, 3, 1, 1, 16, 16}, none, all},
+    {"k3x3_s2x2_d1x1", {3, 3, 2, 2, 1, 1}, fp32 | int8, all},
+    {"k3x3_s3x3_d1x1", {3, 3, 3, 3, 1, 1}, fp32 | fp16, none},
+    {"k4x4_s2x2_d1x1", {4, 4, 2, 2, 1, 1}, none, fp32 | fp16},
+    {"k4x4_s4x4_d1x1", {4, 4, 4, 4, 1, 1}, none, all},
+    {"k5x1_s1x1_d1x1", {5, 1, 1, 1, 1, 1}, none, all},
+    {"k5x1_s1x1_d2x1", {5, 1, 1, 1, 2, 1}, none, fp32},
+    {"k5x1_s1x1_d4x1", {5, 1, 1, 1, 4, 1}, none, fp32},
+    {"k5x1_s1x1_d6x1", {5, 1, 1, 1, 6, 1}, none, fp32},
+    {"k5x5_s1x1_d1x1", {5, 5, 1, 1, 1, 1}, all, all},
+    {"k5x5_s2x2_d1x1", {5, 5, 2, 2, 1, 1}, all, all},
+    {"k5x5_s3x3_d1x1", {5, 5, 3, 3, 1, 1}, none, fp32 | fp16},
+    {"k7x1_s1x1_d1x1", {7, 1, 1, 1, 1, 1}, none, all},
+    {"k7x6_s1x1_d1x1", {7, 6, 1, 1, 1, 1}, fp32 | int8, none},
+    {"k7x7_s1x1_d1x1", {7, 7, 1, 1, 1, 1}, all, all},
+    {"k7x7_s2x2_d1x1", {7, 7, 2, 2, 1, 1}, fp32 | int8, all},
+    {"k7x7_s3x3_d1x1", {7, 7, 3, 3, 1, 1}, none, all},
+    {"k9x9_s1x1_d1x1", {9, 9, 1, 1, 1, 1}, none, all},
+};
+}
+
+template <class T> void ConvKernel<T>::run(const ConvKernelArgs<T>* args) const {
     const Convolution<T> c = args->convolution(window, depthwise);
     if constexpr (is_byte<T>)                      // whose sums are the same in any order
         if (is_whole_window(c)) return convolve_whole_window(c, args->staging);
     convolve_pieces(c, pieces_of<T>(window, depthwise), args->staging);
 }
 
-template <class T> void run_generic(Convolution<T> c, void* staging) {
-    if constexpr (std::is_same_v<T, Half>) c.order = &orders::mixed;
-    else if (is_whole_window(c)) return convolve_whole_window(c, staging);
-    convolve(c, staging);
-}
-}
-
-#define DEFINE(f, ...) \
-    void TARN_CONV_NAME(f, __VA_ARGS__)(const ConvKernelArgs<f::Data>* args) { run(args, {__VA_ARGS__}, f::depthwise); }
-TARN_CONV_FP32_KERNELS(DEFINE)
-TARN_CONV_FP16_KERNELS(DEFINE)
-TARN_CONV_INT8_KERNELS(DEFINE)
-
-#define TEXT_OF(x) #x
-#define TEXT(x) TEXT_OF(x)
-#define ROW(f, ...) {TEXT(TARN_CONV_NAME(f, __VA_ARGS__)), f::depthwise, {__VA_ARGS__}, TARN_CONV_NAME(f, __VA_ARGS__)},
-constexpr ConvKernel<float> float_kernels[] = {TARN_CONV_FP32_KERNELS(ROW)};
-constexpr ConvKernel<Half> half_kernels[] = {TARN_CONV_FP16_KERNELS(ROW)};
-constexpr ConvKernel<uint8_t> byte_kernels[] = {TARN_CONV_INT8_KERNELS(ROW)};
-static_assert(std::size(float_kernels) == 39 && std::size(half_kernels) == 29 && std::size(byte_kernels) == 33);
-
 template <class T> std::span<const ConvKernel<T>> conv_kernels() {
-    if constexpr (is_byte<T>) return byte_kernels;
-    else if constexpr (std::is_same_v<T, Half>) return half_kernels;
-    else return float_kernels;
+    static const std::vector<ConvKernel<T>> own = [] {
+        std::vector<ConvKernel<T>> kernels;
+        for (const WindowRow& row : window_rows) {
+            if (row.depthwise & type_bit<T>) kernels.push_back({row.name, true, row.window});
+            if (row.regular & type_bit<T>) kernels.push_back({row.name, false, row.window});
+        }
+        return kernels;
+    }();
+    return own;
 }
 
 template <class T> size_t conv_staging_bytes(const ConvPlanes<T>& args, const ConvWindow& window, bool depthwise) {
@@ -64,6 +100,7 @@ template <class T> int tarn_conv_generic(const ConvKernelArgs<T>* args, const Co
 }
 
 #define INSTANTIATE(T) \
+    template struct ConvKernel<T>; \
     template std::span<const ConvKernel<T>> conv_kernels(); \
     template size_t conv_staging_bytes(const ConvPlanes<T>&, const ConvWindow&, bool); \
     template int tarn_conv_generic(const ConvKernelArgs<T>*, const ConvWindow&, bool);
