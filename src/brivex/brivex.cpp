@@ -36,7 +36,6 @@ qm_brivex_work work_of(const qm_brivex_param& md, const __tag_rect& crop) {
     work.count = md.count;
     work.idxref = md.idxref;
     work.chktime = md.chktime;
-    work.chkcount = md.chkcount;
     for (int i = 0; i < md.count; ++i) work.input.push_back(brivex_frame_view(md.input[i], crop));
     return work;
 }

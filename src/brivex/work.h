@@ -23,7 +23,6 @@ struct qm_brivex_work {
     int32_t idxref = 0;
     int32_t brows = 0, bcols = 0;         // multiples of 16
     int32_t chktime = INT32_MAX;          // ms
-    int32_t chkcount = 4;
     std::vector<cv::Mat> input;
     uint32_t stageidx = 0;
     int32_t lutbits = 0, lutmax = 0;      // luminance is 0 … lutmax, so that squares over a tile fit into 32 bits
