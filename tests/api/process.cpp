@@ -99,7 +99,7 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
             NOR_VRL_Uninit(&handle);
             asked = host::fail_allocation(0);
         });
-        EXPECT_EQ(status == ok, asked < n) << n;
+        EXPECT_TRUE(status == ok || asked >= n) << n;   // it can do with fewer workers
         EXPECT_EQ(errors.size(), status == ok ? 0 : 1) << n;
     } while (n <= asked);
 

@@ -29,17 +29,15 @@ VkResult allocate_memory(TarnVkMemory& object, const TarnVkDevice& device, const
                          TarnVkHostUse use) {
     VkPhysicalDeviceMemoryProperties kinds;
     vk.vkGetPhysicalDeviceMemoryProperties(device.physical, &kinds);
-    VkResult result = VK_ERROR_OUT_OF_DEVICE_MEMORY;          // of the last kind that was tried: one may be full
     for (const VkMemoryPropertyFlags wish : wishes_for(use))
         for (uint32_t i = 0; i < kinds.memoryTypeCount; ++i) {
             const VkMemoryPropertyFlags flags = kinds.memoryTypes[i].propertyFlags;
             if (!(needs.memoryTypeBits >> i & 1) || (flags & wish) != wish) continue;
             object.is_coherent = flags & coherent;
             const VkMemoryAllocateInfo info = {VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO, nullptr, needs.size, i};
-            result = vk_create(&object.memory, vk.vkAllocateMemory, device.handle, &info, nullptr);
-            if (result == VK_SUCCESS) return result;
+            return vk_create(&object.memory, vk.vkAllocateMemory, device.handle, &info, nullptr);
         }
-    return result;
+    return VK_ERROR_OUT_OF_DEVICE_MEMORY;
 }
 
 void unmap(TarnVkMemory* object, VkDevice device) {
