@@ -4,7 +4,8 @@
 //     const float variance = noise_by_light(iso) * level + noise_at_black(iso);
 //
 // ISO counts 100 × sensor gain × ISP gain. The numbers are those of a sensor that holds some 18,600 electrons at
-// ISO 100. Another one gets its own here. These rules go by the gain, each in its own unit, and want a look as well:
+// ISO 100. Another one gets its own here, but only brivex/ and raw_mf/ read them: most bursts are merged without. All
+// else goes by the gain, each rule in its own unit, and wants a look as well:
 //
 //     what                                        where
 //     merges: multiples of the variance           dkr/merge/run_brivex.cpp, run_raw_mf.cpp
@@ -14,6 +15,7 @@
 //     dark frames: on several layers              isp/nlm_denoise.cpp: noise_of_run
 //                  by wavelets, and quickly       dkr/fusion/shared_steps.cpp, linear_fusion.cpp
 //     denoise network: what it has learnt from    tools/denoise/sensor.py
+//     tests: the sensor that they shoot with      tests/support/night_burst.cpp: full_well, read_noise
 //     all of them, in some camera modes           dkr/camera_mode.h
 #pragma once
 

@@ -11,7 +11,7 @@ using namespace ops;
 namespace {
 struct Descriptor {
     const Operator& op;
-    uint32_t op_type, index, id, size;
+    uint32_t op_type, index, id, size;        // index: the place of its record when all are sorted by ID
     std::array<uint32_t, 2> vulkan = {};      // the IDs for floats, and for 8 and 16 bits; 0: no record
     int check = 0;
     const char* defaults = "";                // all other parameters are 0
