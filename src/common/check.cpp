@@ -25,7 +25,8 @@ std::string plain_name(std::string_view function) {
 }
 
 std::string with_place(const char* reason, const std::source_location& place) {
-    return plain_name(place.function_name()) + ':' + place.file_name() + ':' + std::to_string(place.line()) + ": " + reason;
+    const std::string line = std::to_string(place.line());
+    return plain_name(place.function_name()) + ':' + place.file_name() + ':' + line + ": " + reason;
 }
 
 void write_line(const char* consequence, int status, const std::string& reason) {
