@@ -9,11 +9,11 @@
 //
 //     what                                        where
 //     merges: multiples of the variance           dkr/merge/run_brivex.cpp, run_raw_mf.cpp
-//             expected noise, differences, grain  dkr/tuning.cpp: config_sn_param
+//             expected noise, differences, grain  dkr/tuning.cpp: config_sn_param, tunings
 //             support and thresholds of tiles     burst/merge_tiles.cpp, dkr/merge/mfdenoise.cpp
 //     ghosts: what passes for motion              dkr/deghost/deghost.cpp: calc_ghost_threshold
 //     dark frames: on several layers              isp/nlm_denoise.cpp: noise_of_run
-//                  by wavelets, and quickly       dkr/fusion/shared_steps.cpp, linear_fusion.cpp
+//                  by wavelets, and quickly       dkr/fusion/: shared_steps.cpp and both fusions
 //     denoise network: what it has learnt from    tools/denoise/sensor.py
 //     tests: the sensor that they shoot with      tests/support/night_burst.cpp: full_well, read_noise
 //     all of them, in some camera modes           dkr/camera_mode.h
