@@ -51,7 +51,10 @@ struct CpuConvLayer {
                (l.kernel_h - 1) * int64_t{l.dilation_h} < int64_t{in.shape.h} + l.pad_top + l.pad_bottom &&
                (l.kernel_w - 1) * int64_t{l.dilation_w} < int64_t{in.shape.w} + l.pad_left + l.pad_right;
     }
-    bool lacks_arithmetic() const { return in.type == DataType::f16 && !has_half_arithmetic(); }
+    // Only this processor does: a model that it writes may be for another one.
+    bool lacks_arithmetic() const {
+        return in.type == DataType::f16 && !is_outline(in.data) && !has_half_arithmetic();
+    }
     int groups() const { return depthwise ? 1 : l.group; }        // a depthwise kernel takes all at once
     int64_t weight_count() const {
         return times(times(out.shape.c, in.shape.c / l.group), times(l.kernel_h, l.kernel_w));

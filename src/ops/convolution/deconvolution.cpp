@@ -93,7 +93,7 @@ template <class T> bool take_weights(const TensorView& given, const Deconvolutio
 template <class T>
 int run(TarnNet* net, const TarnDeconvState& state, uint32_t offset, const ViewOf<T>& in, const ViewOf<T>& out) {
     const DeconvolutionLayer& l = *at<DeconvolutionLayer>(net, offset);
-    if (std::is_same_v<T, Half> && !has_half_arithmetic()) return tarn_unsupported;
+    if (std::is_same_v<T, Half> && !is_outline(in.data) && !has_half_arithmetic()) return tarn_unsupported;
     if (in.shape.n != out.shape.n || !is_sound(l, in, out) || input_count(net, offset) > 2) return tarn_bad_argument;
     const Scratch area(net, state.scratch, state.scratch_size, scratch(net, offset));
     if (!area.data) return tarn_no_room;
