@@ -179,6 +179,9 @@ TarnOpRegistry fill_registry() {
 }
 
 const TarnOpRegistry* tarn_op_registry() {
-    static const TarnOpRegistry* const registry = new TarnOpRegistry(ops::fill_registry());
-    return registry;                          // stays for nets that are closed at the process's end
+    static const TarnOpRegistry registry = ops::fill_registry();
+    return &registry;
 }
+
+// Made when the library is loaded, it outlives the nets that are only closed at the process's end.
+[[maybe_unused]] static const TarnOpRegistry* const made_first = tarn_op_registry();
