@@ -52,7 +52,7 @@ struct AIDenoiseHandle {
 
 // A place in the table of models for 0 … 64, else the model's own number.
 int32_t AIDenoise_GetModelId(int32_t selector);
-// AIDenoise_Init, with 1 to 4 instances of the neural runtime in place of 2. For any other number: 2.
+// AIDenoise_Init, with 1 to 4 instances of the neural runtime in place of the usual number. Any other answers 2.
 int AIDenoise_InitNet(AIDenoiseHandle** handle, const AIDenoiseParam* param, uint32_t instances);
 // The engine's status; 1: no memory. Replaces the net that there was.
 int AIDenoise_CreateGpuNet(EngineModel::Bytes graph, EngineModel::Bytes weights, EngineModel& net);
