@@ -11,9 +11,9 @@ int32_t tarn_find_u32(const uint32_t* sorted, int32_t count, uint32_t key) {
 }
 
 const TarnRecord* tarn_registry_lookup(TarnNet*, Word* reference) {
-    const std::vector<const TarnRecord*>& records = tarn_op_registry()->records;
+    const std::span records = tarn_op_registry()->records;
     if (!(*reference & named_by_id)) return *reference < records.size() ? records[*reference] : nullptr;
-    const std::vector<uint32_t>& ids = tarn_op_registry()->ids;
+    const std::span ids = tarn_op_registry()->ids;
     const int32_t place = tarn_find_u32(ids.data(), int32_t(ids.size()), *reference & ~named_by_id);
     if (place < 0) return nullptr;
     *reference = uint32_t(place);

@@ -111,8 +111,8 @@ struct TarnOpRegistry {
     char banner[40];
     char notice[64];
     uint32_t reserved[2];
-    std::vector<uint32_t> ids;                // ascending; the first, 0, is nobody's
-    std::vector<const TarnRecord*> records;   // of these IDs
+    std::span<const uint32_t> ids;            // ascending; the first, 0, is nobody's
+    std::span<const TarnRecord* const> records;       // of these IDs
     std::span<const Operator* const> operators;       // by op type; null: none
 };
 

@@ -1,6 +1,7 @@
 // All operators of this engine, by op type: a new one is a new line at the end.
 #include "engine/registry.h"
 
+#include <array>
 #include <map>
 
 #include "engine/cpu_plan.h"
@@ -172,7 +173,13 @@ TarnOpRegistry fill_registry() {
         add(op->type->record);
         op->each_kernel([&](TarnBackendId, const TarnKernelRecord& kernel) { add(kernel.record); });
     }
-    for (const auto& [id, record] : records) registry.ids.push_back(id), registry.records.push_back(record);
+    // Nothing here is ever destroyed: a program's own statics may close their nets later than ours would go.
+    static std::array<uint32_t, 1000> ids;
+    static std::array<const TarnRecord*, ids.size()> places;
+    size_t count = 0;
+    for (const auto& [id, record] : records) ids.at(count) = id, places[count++] = record;
+    registry.ids = std::span(ids).first(count);
+    registry.records = std::span(places).first(count);
     return registry;
 }
 }
@@ -182,6 +189,3 @@ const TarnOpRegistry* tarn_op_registry() {
     static const TarnOpRegistry registry = ops::fill_registry();
     return &registry;
 }
-
-// Made when the library is loaded, it outlives the nets that are only closed at the process's end.
-[[maybe_unused]] static const TarnOpRegistry* const made_first = tarn_op_registry();
