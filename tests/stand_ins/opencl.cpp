@@ -19,6 +19,7 @@ constexpr cl_int failure = CL_OUT_OF_RESOURCES;
 
 std::atomic<int> held, calls, failing_call, after_failing;
 std::atomic<cl_mem> left_mapped;               // by an unmapping that was made to fail
+bool ends_all_mappings = false;
 std::optional<test_opencl::Disguise::Texts> disguise;
 // Limits of a phone's GPU, which the host's devices don't have.
 const bool has_phone_limits = std::getenv("PHONE_LIMITS") != nullptr;
@@ -82,6 +83,8 @@ int fail_call(int n, int in_a_row) {
     failing_call = n, after_failing = n ? n + in_a_row : 0;
     return calls.exchange(0);
 }
+EndsAllMappings::EndsAllMappings() { ends_all_mappings = true; }
+EndsAllMappings::~EndsAllMappings() { ends_all_mappings = false; }
 Disguise::Disguise(const Texts& texts) { disguise = texts; }
 Disguise::~Disguise() { disguise.reset(); }
 GroupLimit::GroupLimit(size_t items) { group_limit = items; }
@@ -223,11 +226,13 @@ cl_int clReleaseMemObject(cl_mem memory) {
 }
 cl_int clEnqueueWriteBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size,
                             const void* from, cl_uint count, const cl_event* after, cl_event* event) {
+    if (buffer && buffer == left_mapped) return fails() ? failure : CL_SUCCESS;
     return with_event(event,
                       pass(REAL(clEnqueueWriteBuffer), queue, buffer, wait, offset, size, from, count, after, event));
 }
 cl_int clEnqueueReadBuffer(cl_command_queue queue, cl_mem buffer, cl_bool wait, size_t offset, size_t size, void* to,
                            cl_uint count, const cl_event* after, cl_event* event) {
+    if (buffer && buffer == left_mapped) return fails() ? failure : CL_SUCCESS;
     return with_event(event,
                       pass(REAL(clEnqueueReadBuffer), queue, buffer, wait, offset, size, to, count, after, event));
 }
@@ -243,10 +248,13 @@ void* clEnqueueMapImage(cl_command_queue queue, cl_mem image, cl_bool wait, cl_m
 }
 cl_int clEnqueueUnmapMemObject(cl_command_queue queue, cl_mem memory, void* mapped, cl_uint count,
                                const cl_event* after, cl_event* event) {
-    const cl_int error = pass(REAL(clEnqueueUnmapMemObject), queue, memory, mapped, count, after, event);
-    if (error || memory == left_mapped) left_mapped = error ? memory : nullptr;
+    const bool fails_now = fails();
+    const cl_int error = fails_now && !ends_all_mappings
+                             ? failure
+                             : REAL(clEnqueueUnmapMemObject)(queue, memory, mapped, count, after, event);
+    if (error == failure || memory == left_mapped) left_mapped = error ? memory : nullptr;
     if (!error) --held;
-    return with_event(event, error);
+    return fails_now ? failure : with_event(event, error);
 }
 
 // Shared virtual memory.

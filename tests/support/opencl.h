@@ -24,9 +24,16 @@ constexpr bool opencl_expected = true;
 namespace test_opencl {
 int objects();                 // contexts, queues, programs, kernels, memory, mappings and events that are still held
 
-// The n-th call from now on fails, and so many in all; 0: none. Returns how many calls there were since the last time. A
-// release that fails has still been done; a mapping whose end fails lasts until the next try, or until its memory goes.
+// The n-th call from now on fails, and so many in all; 0: none. Returns how many calls there were since the last time.
+// A release that fails has still been done; a mapping whose end fails lasts until the next try, or until its memory
+// goes. Meanwhile, copies to and from that memory come to nothing.
 int fail_call(int n, int in_a_row = 1);
+
+// While it lives, a mapping whose end fails has ended all the same.
+struct EndsAllMappings {
+    EndsAllMappings();
+    ~EndsAllMappings();
+};
 
 // While it lives, the device reports these texts in place of its own.
 struct Disguise {

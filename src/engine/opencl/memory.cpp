@@ -45,21 +45,28 @@ bool GpuMemory::clear() {
     return unmap();
 }
 
+// What has been done to memory that was still mapped is undefined, and the end of that mapping may undo it.
+bool GpuMemObject::was_stuck() {
+    const bool was = is_stuck;
+    if (was) unmap();
+    return was;
+}
+
 void* GpuMemObject::map() {
-    // A kernel may have run on memory that was still mapped, and the end of that mapping may undo what it wrote.
-    if (is_stuck) return unmap(), nullptr;
+    if (was_stuck()) return nullptr;
     if (mapped || !object || flags & CL_MEM_HOST_NO_ACCESS) return mapped;
     const bool writes = !(flags & CL_MEM_HOST_READ_ONLY), reads = !(flags & CL_MEM_HOST_WRITE_ONLY);
     return mapped = map_all((reads ? CL_MAP_READ : 0) | (writes ? CL_MAP_WRITE : 0));
 }
 
 bool GpuMemObject::unmap() {
-    const auto fails = [&] {
-        return tarn_clEnqueueUnmapMemObject(runtime.queue, object, mapped, 0, nullptr, nullptr) != CL_SUCCESS;
+    const auto end = [&] {
+        return tarn_clEnqueueUnmapMemObject(runtime.queue, object, mapped, 0, nullptr, nullptr);
     };
-    is_stuck = mapped && fails() && fails();
+    const cl_int error = mapped && end() ? end() : CL_SUCCESS;
+    is_stuck = error && error != CL_INVALID_VALUE;         // there is no such mapping: the first try has ended it
     if (!is_stuck) mapped = nullptr;
-    return !is_stuck;
+    return !error;
 }
 
 bool GpuMemObject::release() {
@@ -90,13 +97,13 @@ void* GpuBufferMemory::map_all(cl_map_flags access) {
 
 bool GpuBufferMemory::write(const void* from, const ClCopyShape& shape, const ClPitches& host) {
     const uint64_t bytes = run_bytes(shape, host.block);
-    if (!object || bytes > extents.bytes) return false;
+    if (!object || was_stuck() || bytes > extents.bytes) return false;
     return !bytes || !tarn_clEnqueueWriteBuffer(runtime.queue, object, CL_TRUE, 0, bytes, from, 0, nullptr, nullptr);
 }
 
 bool GpuBufferMemory::read(void* to, const ClCopyShape& shape, const ClPitches& host) {
     const uint64_t bytes = run_bytes(shape, host.block);
-    if (!object || bytes > extents.bytes) return false;
+    if (!object || was_stuck() || bytes > extents.bytes) return false;
     return !bytes || !tarn_clEnqueueReadBuffer(runtime.queue, object, CL_TRUE, 0, bytes, to, 0, nullptr, nullptr);
 }
 

@@ -71,6 +71,7 @@ public:
 
 protected:
     virtual void* map_all(cl_map_flags access) = 0;
+    bool was_stuck();                          // then what it holds is lost; tries again to end the mapping
 
     cl_mem object = nullptr;
     void* mapped = nullptr;

@@ -55,8 +55,8 @@ Blobs small_model() {
 }
 const std::vector<float> small_input = {1, 2, 3, 4}, small_result = {8, 39};
 
-// Opens, runs and closes the model once for each call that it makes, with that call failing; then with the next one too,
-// for what is tried twice. Each run has an input of its own: an old result isn't right.
+// Opens, runs and closes the model once for each call that it makes, with that call failing; then with the next one
+// too, for what is tried twice. Each run has an input of its own: an old result isn't right.
 void fail_each_call(const Blobs& model, std::vector<float> input) {
     std::vector<std::vector<float>> inputs, wanted;
     for (int i = 0; i < 3; ++i) {
@@ -184,6 +184,46 @@ TEST(OpenClModel, AFailedCallIsToldOrDoesNoHarm) {
         const Tensor y = conv(b, x, {.act = Act::relu}, Floats(weights).first(16));
         b.output(softmax(b, pool(b, eltwise(b, {x, y}, Combine::sum), {.window = 3})));
         fail_each_call(b.finish(Backend::opencl), fractions(3 * 9 * 11, 2));
+    }
+}
+
+// At the smaller shape rows have gaps, so both edges are mapped; at the other, each is copied in one run.
+TEST(OpenClModel, MemoryThatStaysMappedHoldsNoResult) {
+    NEEDS_OPENCL();
+    const ClReference keeps_the_programs;
+    constexpr Shape whole = {1, 1, 4, 4}, with_gaps = {1, 1, 3, 3};
+    NetBuilder b;
+    b.output(conv(b, b.input(whole), {}, std::vector<float>{2}));
+    const Blobs model = b.finish(Backend::opencl);
+    const auto forward = [](OpenNet& opened, const Shape& shape) {
+        std::vector<float> input = fractions(shape.elements(), 2), result(input.size());
+        const int32_t dims[] = {shape.n, shape.c, shape.h, shape.w};
+        Tarn_Net_SetInputShape(opened.net, 0, dims);
+        Tarn_Net_SetInputData(opened.net, 0, input.data());
+        Tarn_Net_SetOutputData(opened.net, 0, result.data());
+        const int status = Tarn_Net_Forward(opened.net, nullptr);
+        for (float& value : input) value *= 2;
+        EXPECT_TRUE(status || result == input) << shape.w;
+        return status;
+    };
+    const auto fail_each = [&](int in_a_row) {
+        bool has_failed = true;
+        for (int n = 1; has_failed; ++n) {
+            SCOPED_TRACE(testing::Message() << "call " << n << ", " << in_a_row << " in a row");
+            OpenNet opened(model);
+            test_opencl::fail_call(n, in_a_row);
+            forward(opened, with_gaps);
+            has_failed = test_opencl::fail_call(0) >= n;
+            for (const Shape& shape : {whole, with_gaps}) {
+                for (int tries = 0; tries < 2 && forward(opened, shape); ++tries) {}
+                EXPECT_EQ(forward(opened, shape), 0) << "a failure lasts";
+            }
+        }
+    };
+    for (const int in_a_row : {1, 2}) {
+        fail_each(in_a_row);
+        const test_opencl::EndsAllMappings all_the_same;
+        fail_each(in_a_row);
     }
 }
 
