@@ -239,7 +239,8 @@ void free_memory(VkDevice device, VkDeviceMemory memory, const VkAllocationCallb
 VkResult allocate_memory(VkDevice device, const VkMemoryAllocateInfo* wanted, const VkAllocationCallbacks*,
                          VkDeviceMemory* memory) {
     VkMemoryAllocateInfo info = *wanted;
-    if (info.allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+    const bool is_full = self.settings.full_kinds >> info.memoryTypeIndex & 1;
+    if (is_full || info.allocationSize > all_memory) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
     const bool is_stale = self.settings.has_stale_cache && std::exchange(info.memoryTypeIndex, 0) == stale_kind;
     if (const VkResult result = WATCHED(vkAllocateMemory)(device, &info, nullptr, memory)) return result;
     void* bytes = nullptr;

@@ -20,6 +20,7 @@ struct VulkanStandIn {
         bool lacks_timestamps = false;
         bool lacks_host_memory = false;                   // no kind of memory can be mapped
         bool has_stale_cache = false;                     // cached memory isn't coherent, coherent memory isn't cached
+        uint32_t full_kinds = 0;                          // of memory, a bit for each
         bool is_dry = false;                              // compiles and runs nothing, and isn't validated
         bool validates = true;                            // with the validation layer, but never under a sanitizer
         void (*on_pipeline)(const uint32_t* constants) = nullptr;

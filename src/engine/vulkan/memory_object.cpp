@@ -25,17 +25,23 @@ std::array<VkMemoryPropertyFlags, 3> wishes_for(TarnVkHostUse use) {
     return {shared | coherent, shared | coherent, shared | coherent};
 }
 
+// The best kind that has room.
 VkResult allocate_memory(TarnVkMemory& object, const TarnVkDevice& device, const VkMemoryRequirements& needs,
                          TarnVkHostUse use) {
+    constexpr VkMemoryPropertyFlags of_features =         // that the device is opened without
+        VK_MEMORY_PROPERTY_PROTECTED_BIT | VK_MEMORY_PROPERTY_DEVICE_COHERENT_BIT_AMD;
     VkPhysicalDeviceMemoryProperties kinds;
     vk.vkGetPhysicalDeviceMemoryProperties(device.physical, &kinds);
+    uint32_t untried = needs.memoryTypeBits;
     for (const VkMemoryPropertyFlags wish : wishes_for(use))
         for (uint32_t i = 0; i < kinds.memoryTypeCount; ++i) {
             const VkMemoryPropertyFlags flags = kinds.memoryTypes[i].propertyFlags;
-            if (!(needs.memoryTypeBits >> i & 1) || (flags & wish) != wish) continue;
+            if (!(untried >> i & 1) || (flags & wish) != wish || flags & of_features) continue;
+            untried &= ~(1u << i);
             object.is_coherent = flags & coherent;
             const VkMemoryAllocateInfo info = {VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO, nullptr, needs.size, i};
-            return vk_create(&object.memory, vk.vkAllocateMemory, device.handle, &info, nullptr);
+            const VkResult result = vk_create(&object.memory, vk.vkAllocateMemory, device.handle, &info, nullptr);
+            if (result != VK_ERROR_OUT_OF_DEVICE_MEMORY) return result;
         }
     return VK_ERROR_OUT_OF_DEVICE_MEMORY;
 }

@@ -267,7 +267,8 @@ TEST(VulkanModel, ASecondOpeningCompilesNothing) {
 TEST(VulkanModel, WhatTheDeviceLacksHasItsStatus) {
     NEEDS_VULKAN();
     const Blobs model = small_model();
-    for (const Device& lack : {Device{.max_image_dim3d = 2}, Device{.lacks_host_memory = true}}) {
+    for (const Device& lack :
+         {Device{.max_image_dim3d = 2}, Device{.lacks_host_memory = true}, Device{.full_kinds = 1}}) {
         const TestGpu gpu(lack);
         EXPECT_EQ(OpenNet(model).status, tarn_no_room);
     }
@@ -283,7 +284,8 @@ TEST(VulkanModel, WhatTheDeviceLacksHasItsStatus) {
 TEST(VulkanModel, RunsOnDevicesOfOtherKinds) {
     NEEDS_VULKAN();
     for (const Device& device : {Device{.is_old = true}, Device{.vendor = with_buffers, .is_old = true},
-                                 Device{.has_transfer_family = true}}) {
+                                 Device{.has_transfer_family = true},
+                                 Device{.has_stale_cache = true, .full_kinds = 1 << 1}}) {
         const TestGpu gpu(device);
         EXPECT_EQ(OpenNet(small_model()).run({small_input}), small_result);
     }
