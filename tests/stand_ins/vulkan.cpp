@@ -46,7 +46,11 @@ void* loader() {
 }
 #define REAL(name) reinterpret_cast<PFN_##name>(dlsym(loader(), #name))
 
-bool fails_now() { return ++self.calls == self.failing_call; }
+bool fails_now(const char* function) {
+    const bool fails = ++self.calls == self.failing_call;
+    if (fails) self.failed_function = function;
+    return fails;
+}
 
 // A function of the library, counted. `Name` makes each one a type of its own.
 template <class Name, class Function> struct Watched;
@@ -61,7 +65,7 @@ template <class Name, class Result, class... Arguments> struct Watched<Name, Res
             --self.objects;
             return real(arguments...);
         } else if constexpr (std::is_same_v<Result, VkResult>) {
-            const bool fails = fails_now();
+            const bool fails = fails_now(name.data());
             // A wait that fails has lost its device, so nothing runs any more.
             const VkResult result = !fails || name == "vkWaitForFences" ? real(arguments...) : VK_SUCCESS;
             if (fails) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
@@ -273,7 +277,7 @@ VkResult create_pipelines(VkDevice device, VkPipelineCache cache, uint32_t count
     if (self.settings.on_pipeline)
         self.settings.on_pipeline(static_cast<const uint32_t*>(info->stage.pSpecializationInfo->pData));
     if (!self.settings.is_dry) return WATCHED(vkCreateComputePipelines)(device, cache, count, info, nullptr, made);
-    if (fails_now()) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+    if (fails_now("vkCreateComputePipelines")) return VK_ERROR_OUT_OF_DEVICE_MEMORY;
     ++self.objects, ++self.creations;
     *made = reinterpret_cast<VkPipeline>(&self);
     return VK_SUCCESS;

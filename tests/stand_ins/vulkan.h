@@ -28,6 +28,7 @@ struct VulkanStandIn {
 
     std::atomic<int> calls;                               // of the functions that can fail
     std::atomic<int> failing_call;
+    std::atomic<const char*> failed_function;             // the latest
     std::atomic<int> objects, creations, submissions;     // objects: those alive
     std::atomic<size_t> cache_size;                       // bytes that the last pipeline cache began with
     std::atomic<int> errors;                              // that the validation layer has printed, or this has seen

@@ -29,8 +29,7 @@ int open_context(int32_t device_type) {
     context->uses_images = context->device.vendor_id != vk_vendor_arm;
     context->modules = tarn_vk_shader_modules_create(*tarn_vk_shader_table());
     const VkDevice device = context->device.handle;
-    if (const VkResult result = tarn_vk_pipeline_cache_create(device, &context->pipeline_cache, compiled_before))
-        return result;
+    tarn_vk_pipeline_cache_create(device, &context->pipeline_cache, compiled_before);       // pipelines do without one
     return tarn_vk_sampler_create(device, &context->sampler, VK_FILTER_NEAREST,
                                   VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER);
 }

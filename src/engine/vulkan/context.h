@@ -33,7 +33,7 @@ struct TarnVkContext {
     TarnVkDevice device = {};
     std::vector<std::unique_ptr<TarnVkNetRecord>> records;
     TarnVkShaderModules modules;
-    VkPipelineCache pipeline_cache = VK_NULL_HANDLE;
+    VkPipelineCache pipeline_cache = VK_NULL_HANDLE;      // null: the driver has refused one
     // By a shader's full name, and all numbers that are compiled into it. Later nets find them here.
     std::map<std::pair<std::string, std::vector<uint32_t>>, TarnVkProgram> programs;
     std::mutex programs_mutex;

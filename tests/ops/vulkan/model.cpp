@@ -205,7 +205,11 @@ TEST(VulkanModel, EveryCallMayFail) {
                 ASSERT_EQ(opened.status, 0);
                 continue;
             }
-            ASSERT_FALSE(vulkan_stand_in.has_failed());
+            if (vulkan_stand_in.has_failed()) {                       // all that a net can do without
+                ASSERT_STREQ(vulkan_stand_in.failed_function, "vkCreatePipelineCache");
+                EXPECT_EQ(opened.run({small_input}), small_result);
+                continue;
+            }
             std::vector<float> input = small_input, result(input.size());
             Tarn_Net_SetInputData(opened.net, 0, input.data());
             Tarn_Net_SetOutputData(opened.net, 0, result.data());
