@@ -39,7 +39,7 @@ void close_context() {
     if (context) {
         const VkDevice device = context->device.handle;
         tarn_vk_sampler_destroy(device, context->sampler);
-        for (auto& [key, program] : context->programs) tarn_vk_program_destroy(&program, device);
+        tarn_vk_programs_destroy(context->programs, device);
         if (context->pipeline_cache) tarn_vk_pipeline_cache_data(device, context->pipeline_cache, compiled_before);
         tarn_vk_pipeline_cache_destroy(device, context->pipeline_cache);
         for (const auto& record : context->records) {

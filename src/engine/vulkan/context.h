@@ -34,8 +34,7 @@ struct TarnVkContext {
     std::vector<std::unique_ptr<TarnVkNetRecord>> records;
     TarnVkShaderModules modules;
     VkPipelineCache pipeline_cache = VK_NULL_HANDLE;      // null: the driver has refused one
-    // By a shader's full name, and all numbers that are compiled into it. Later nets find them here.
-    std::map<std::pair<std::string, std::vector<uint32_t>>, TarnVkProgram> programs;
+    TarnVkPrograms programs;                              // later nets find them here
     std::mutex programs_mutex;
     VkSampler sampler = VK_NULL_HANDLE;                   // nearest texel; 0 outside the image
     bool uses_images = true;

@@ -48,7 +48,7 @@ std::string tarn_vk_shader_name(std::string_view kernel, TarnDataType type) {
 }
 
 TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSize global, TarnDataType type,
-                                        uint32_t record) {
+                                        uint32_t record, TarnVkPrograms* programs) {
     TarnVkContext& context = tarn_vk_context();
     if (!context.device.groups.allow(plan.local)) return nullptr;
     std::vector<VkDescriptorType> types;
@@ -63,7 +63,7 @@ TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSi
     TarnVkPipeline* pipeline = nullptr;
     {
         const std::lock_guard lock(context.programs_mutex);
-        TarnVkProgram& program = context.programs[{name, compiled_numbers(plan, types)}];
+        TarnVkProgram& program = (programs ? *programs : context.programs)[{name, compiled_numbers(plan, types)}];
         pipeline = tarn_vk_pipeline_object_create(context.device.handle, module, plan, types, context.pipeline_cache,
                                                   &program);
     }

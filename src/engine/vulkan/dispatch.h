@@ -16,9 +16,10 @@
 std::string tarn_vk_shader_name(std::string_view kernel, TarnDataType type);
 
 // A null binding, which can't be the first, isn't used: it gets no buffer, or an empty image. Null: no such shader,
-// more buffers or a larger local size than the device allows, or it failed.
+// more buffers or a larger local size than the device allows, or it failed. What is compiled stays in the context, or
+// in `programs`.
 TarnVkPipeline* tarn_vk_pipeline_create(const TarnVkPipelinePlan& plan, TarnVkSize global, TarnDataType type,
-                                        uint32_t record);
+                                        uint32_t record, TarnVkPrograms* programs = nullptr);
 void tarn_vk_pipeline_destroy(TarnVkPipeline* pipeline);                          // nothing for null
 
 // With what its bindings need before: barriers, and changes of layout. Nothing for a null pipeline.

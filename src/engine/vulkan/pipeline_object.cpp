@@ -37,6 +37,12 @@ VkResult create_set(VkDevice device, TarnVkPipeline* pipeline, std::span<const V
     return vk_create(&pipeline->set, vk.vkAllocateDescriptorSets, device, &set);
 }
 
+void destroy_program(const TarnVkProgram& program, VkDevice device) {
+    if (program.pipeline) vk.vkDestroyPipeline(device, program.pipeline, nullptr);
+    if (program.layout) vk.vkDestroyPipelineLayout(device, program.layout, nullptr);
+    if (program.set_layout) vk.vkDestroyDescriptorSetLayout(device, program.set_layout, nullptr);
+}
+
 void write_descriptor(VkDevice device, TarnVkDescriptor to, const VkDescriptorImageInfo* image,
                       const VkDescriptorBufferInfo* buffer) {
     auto write = vk_record<VkWriteDescriptorSet>(VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET);
@@ -91,7 +97,7 @@ TarnVkPipeline* tarn_vk_pipeline_object_create(VkDevice device, VkShaderModule m
     if (!program->pipeline) {
         if (create_set_layout(device, made.get(), types) || tarn_vk_pipeline_layout_create(device, made.get()) ||
             tarn_vk_compute_pipeline_create(device, made.get(), module)) {
-            tarn_vk_program_destroy(&own, device);
+            destroy_program(own, device);
             return nullptr;
         }
         *program = own;
@@ -100,11 +106,8 @@ TarnVkPipeline* tarn_vk_pipeline_object_create(VkDevice device, VkShaderModule m
     return create_set(device, made.get(), types) ? nullptr : made.release();
 }
 
-void tarn_vk_program_destroy(TarnVkProgram* program, VkDevice device) {
-    if (program->pipeline) vk.vkDestroyPipeline(device, program->pipeline, nullptr);
-    if (program->layout) vk.vkDestroyPipelineLayout(device, program->layout, nullptr);
-    if (program->set_layout) vk.vkDestroyDescriptorSetLayout(device, program->set_layout, nullptr);
-    *program = {};
+void tarn_vk_programs_destroy(const TarnVkPrograms& programs, VkDevice device) {
+    for (const auto& [key, program] : programs) destroy_program(program, device);
 }
 
 void tarn_vk_pipeline_object_destroy(TarnVkPipeline* pipeline, VkDevice device) {

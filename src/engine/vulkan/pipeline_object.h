@@ -2,6 +2,7 @@
 //
 // dispatch.h makes these for a net and fills their bindings.
 #pragma once
+#include <map>
 #include <string>
 #include <vector>
 
@@ -25,7 +26,9 @@ struct TarnVkProgram {
     VkPipelineLayout layout;
     VkPipeline pipeline;
 };
-void tarn_vk_program_destroy(TarnVkProgram* program, VkDevice device);
+// By a shader's full name, and all numbers that are compiled into it.
+using TarnVkPrograms = std::map<std::pair<std::string, std::vector<uint32_t>>, TarnVkProgram>;
+void tarn_vk_programs_destroy(const TarnVkPrograms& programs, VkDevice device);
 
 struct TarnVkPipeline : TarnVkProgram {
     VkDescriptorSet set;

@@ -48,19 +48,27 @@ template <class Visit> void each_local_size(Visit visit) {
 
 TarnVkTuning tarn_vk_tune_local_size(std::span<const char* const> candidates, TarnVkPipelinePlan plan,
                                      std::span<const uint32_t> words, TarnVkSize outputs, TarnDataType type) {
+    TarnVkContext& context = tarn_vk_context();
+    const TarnVkTuning known = recall(candidates, plan.constants, outputs);
+    const bool need_tune = known.chosen < 0;
     TarnVkTuning best;
+    TarnVkPrograms fastest;
     const auto measure = [&](int32_t candidate, TarnVkSize local, TarnVkSize global) {
         plan.shader = candidates[size_t(candidate)];
         plan.local = local;
         plan.push_words = uint32_t(words.size());
-        TarnVkPipeline* const pipeline = tarn_vk_pipeline_create(plan, global, type, first_record);
+        TarnVkPrograms tried;
+        TarnVkPipeline* const pipeline =
+            tarn_vk_pipeline_create(plan, global, type, first_record, need_tune ? &tried : nullptr);
         const double time = tarn_vk_dispatch_timed(pipeline, words);
         tarn_vk_pipeline_destroy(pipeline);
-        if (time >= 0 && time < best.time_us) best = {candidate, local, global, time};
+        if (time >= 0 && time < best.time_us) {
+            best = {candidate, local, global, time};
+            tried.swap(fastest);
+        }
+        tarn_vk_programs_destroy(tried, context.device.handle);
     };
 
-    const TarnVkTuning known = recall(candidates, plan.constants, outputs);
-    const bool need_tune = known.chosen < 0;
     const TarnVkSize told = need_tune ? outputs : known.global;
     std::printf("need_tune %d, group_count_xyz %d, %d, %d\n", need_tune, told.x, told.y, told.z);
     if (need_tune) {
@@ -69,6 +77,11 @@ TarnVkTuning tarn_vk_tune_local_size(std::span<const char* const> candidates, Ta
     } else {
         for (uint32_t turn = 0; turn < turns_of_a_known_one; ++turn) measure(known.chosen, known.local, known.global);
     }
+    {
+        const std::lock_guard lock(context.programs_mutex);
+        context.programs.merge(fastest);
+    }
+    tarn_vk_programs_destroy(fastest, context.device.handle);         // where another net has made the same meanwhile
     if (best.chosen < 0) return best;
 
     const char* const name = candidates[size_t(best.chosen)];

@@ -254,10 +254,12 @@ TEST(VulkanTuner, TriesEveryLocalSizeOnceAndRemembers) {
     const Attached net;
     const Twice twice;
     const char *const names[] = {"missing", "twice_w2w4"}, *const missing[] = {"missing"};
+    const int objects = vulkan_stand_in.objects;
     testing::internal::CaptureStdout();
     const TarnVkTuning best = tarn_vk_tune_local_size(names, twice.plan, twice.words, {100, 2, 4}, f32);
     EXPECT_EQ(std::exchange(tried, {}), (std::vector<TarnVkSize>{{1, 1, 1}, {1, 2, 1}, {1, 4, 1}, {2, 1, 1},
                                                                  {2, 2, 1}, {2, 4, 1}, {4, 1, 1}, {4, 2, 1}}));
+    EXPECT_EQ(vulkan_stand_in.objects, objects + 4);      // the shader, and the pipeline of the best with two layouts
     EXPECT_EQ(best.chosen, 1);
     EXPECT_EQ(best.global, (TarnVkSize{13, 2, 4}));
     EXPECT_EQ(tarn_vk_tune_local_size(names, twice.plan, twice.words, {100, 2, 4}, f32).global, best.global);
