@@ -8,7 +8,6 @@
 #pragma once
 #include <array>
 #include <span>
-#include <vector>
 
 #include "engine/net_block.h"
 

@@ -1,7 +1,5 @@
 #include "ops/convolution/kernels.h"
 
-#include <vector>
-
 #include "ops/convolution/pieces.h"
 #include "ops/convolution/sum_order.h"
 #include "ops/convolution/whole_window.h"
@@ -29,7 +27,7 @@ struct WindowRow {
     int depthwise, regular;
 };
 constexpr WindowRow window_rows[] = {
-{"k1x1_s1x1_d1x1", {1, 1, 1, 1, 1, 1}, none, all},
+    {"k1x1_s1x1_d1x1", {1, 1, 1, 1, 1, 1}, none, all},
     {"k1x1_s2x2_d1x1", {1, 1, 2, 2, 1, 1}, none, all},
     {"k1x3_s1x1_d1x1", {1, 3, 1, 1, 1, 1}, none, all},
     {"k1x5_s1x1_d1x1", {1, 5, 1, 1, 1, 1}, none, all},
@@ -60,6 +58,19 @@ constexpr WindowRow window_rows[] = {
     {"k7x7_s3x3_d1x1", {7, 7, 3, 3, 1, 1}, none, all},
     {"k9x9_s1x1_d1x1", {9, 9, 1, 1, 1, 1}, none, all},
 };
+
+template <class T> struct OwnKernels {
+    ConvKernel<T> all[2 * std::size(window_rows)];
+    size_t count;
+};
+template <class T> constexpr OwnKernels<T> own_kernels = [] {
+    OwnKernels<T> own = {};
+    for (const WindowRow& row : window_rows) {
+        if (row.depthwise & type_bit<T>) own.all[own.count++] = {row.name, true, row.window};
+        if (row.regular & type_bit<T>) own.all[own.count++] = {row.name, false, row.window};
+    }
+    return own;
+}();
 }
 
 template <class T> void ConvKernel<T>::run(const ConvKernelArgs<T>* args) const {
@@ -70,15 +81,7 @@ template <class T> void ConvKernel<T>::run(const ConvKernelArgs<T>* args) const 
 }
 
 template <class T> std::span<const ConvKernel<T>> conv_kernels() {
-    static const std::vector<ConvKernel<T>> own = [] {
-        std::vector<ConvKernel<T>> kernels;
-        for (const WindowRow& row : window_rows) {
-            if (row.depthwise & type_bit<T>) kernels.push_back({row.name, true, row.window});
-            if (row.regular & type_bit<T>) kernels.push_back({row.name, false, row.window});
-        }
-        return kernels;
-    }();
-    return own;
+    return {own_kernels<T>.all, own_kernels<T>.count};
 }
 
 template <class T> size_t conv_staging_bytes(const ConvPlanes<T>& args, const ConvWindow& window, bool depthwise) {
