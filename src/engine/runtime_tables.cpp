@@ -60,6 +60,8 @@ int open(TarnNet* net) {
     int status = tarn_device_attach(&device, uint32_t(net->backend));
     net->device = device;
     if (!status) status = tarn_net_create_tensor_memory(net);
+    // A plan that doesn't tell its sizes holds the shapes that follow from the inputs'. The first run reports a fault.
+    if (!status && net->backend == TarnBackendId::cpu) tarn_net_shape_all(net);
     if (!status) status = tarn_net_prepare(net);
     if (status) let_go(net);
     return status;

@@ -44,6 +44,15 @@ Blobs without_sizes(Blobs model) {
     return model;
 }
 
+// As if the first run were to find them out.
+Blobs without_inner_shapes(Blobs model) {
+    TarnNet& n = graph_of(model);
+    for (const uint32_t layer : entries(&n, n.layers))
+        for (const uint32_t output : entries(&n, at<TarnLayer>(&n, layer)->outputs))
+            std::ranges::fill(at<TarnTensor>(&n, output)->dims, 1);
+    return model;
+}
+
 // All outputs, one after the other, for inputs that have grown along one axis.
 std::vector<std::byte> run_larger(OpenNet& opened, int axis) {
     TarnNet* const n = opened.net;
@@ -69,13 +78,15 @@ TEST(ForeignModels, RunAsTheirPlannerMeant) {
     for (const uint32_t build : {36u, 400u})                  // the older one counts places from 0
         for (const ForeignModel& m : foreign_models(build)) {
             SCOPED_TRACE(m.name + ", build " + std::to_string(build));
-            OpenNet net(m.blobs);
-            for (int life = 0; life < 3; ++life) {
-                ASSERT_EQ(net.status, tarn_ok);
-                EXPECT_EQ(run(net, m), m.output);
-                EXPECT_EQ(net.status, tarn_ok);
-                net.close();
-                net.open();
+            for (const Blobs& model : {m.blobs, without_inner_shapes(m.blobs)}) {
+                OpenNet net(model);
+                for (int life = 0; life < 3; ++life) {
+                    ASSERT_EQ(net.status, tarn_ok);
+                    EXPECT_EQ(run(net, m), m.output);
+                    EXPECT_EQ(net.status, tarn_ok);
+                    net.close();
+                    net.open();
+                }
             }
         }
 }
