@@ -8,7 +8,8 @@
 //
 // Nets are described in real numbers, whatever their type. Each family of operators declares its calls in the header
 // of its name, such as ops/convolution/convolution.h. A layer that doesn't fit its inputs throws its Fault where it is
-// described; one that the back end can't run, in finish. Only Vulkan refuses some when the net is opened, or first run.
+// described; one that the back end can't run, in finish. Vulkan, DSP and VPU refuse some only when the net is opened or
+// first run.
 #pragma once
 #include <map>
 #include <optional>

@@ -149,6 +149,10 @@ TEST(Layers, RefuseWhatDoesNotFit) {
          [&](auto& b, auto x) {
              eltwise(b, {x}, Combine::sum, {.act = Act::prelu, .slopes = few});
          }},
+        {"a whole plane with pads", tarn_bad_argument,
+         [&](auto& b, auto x) {
+             pool(b, x, {.pad = 1, .whole_plane = true});
+         }},
         {"windows that may start beyond the input", tarn_bad_argument,
          [&](auto& b, auto x) {
              pool(b, x, {.window = 2, .stride = 4, .rounding = PoolRounding::up_inside});
@@ -205,6 +209,13 @@ TEST(Layers, RefuseWhatDoesNotFit) {
         NetBuilder b;
         refusal.describe(b, b.input({1, 4, 5, 6}));
         EXPECT_EQ(status_of_run(b, {std::vector<float>(200), std::vector<float>(200)}), refusal.status) << refusal.what;
+    }
+    // Windows wholly above the input, or behind it.
+    for (const PoolOptions& beside : {PoolOptions{.window = 3, .stride = 2, .pad = 3},
+                                      PoolOptions{.window = {2, 1}, .stride = 4, .rounding = PoolRounding::up}}) {
+        NetBuilder b;
+        b.output(pool(b, b.input({1, 4, 5, 6}), beside));
+        EXPECT_EQ(guarded([&] { return b.finish(Backend::cpu), 0; }), tarn_bad_argument);
     }
     // A pooling window may be too large: it is clipped.
     NetBuilder b;
