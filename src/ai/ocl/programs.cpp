@@ -71,19 +71,18 @@ std::string powervr_suffix(const std::string& name) {
 
 const OclBinaryMap Ocl_ProgramBinaries = Ocl_ProgramBinariesInit();
 
-OclDeviceKey ocl_device_key(const std::string& vendor, const std::string& name, const std::string& version) {
-    using enum OclVendor;
-    const auto key = [](OclVendor code, const std::string& suffix) { return OclDeviceKey{code, "arm64" + suffix}; };
-    if (mentions(vendor, {"Intel", "INTEL"})) return key(intel, intel_suffix(name));
+std::string ocl_device_key(const std::string& vendor, const std::string& name, const std::string& version) {
+    const std::string arm64 = "arm64";
+    if (mentions(vendor, {"Intel", "INTEL"})) return arm64 + intel_suffix(name);
     if (mentions(vendor, {"AMD", "Advanced Micro Devices"}))
-        return key(amd, xclipse_suffix("Advanced Micro Devices", name) + "_3213");
-    if (mentions(vendor, {"Qualcomm", "QUALCOMM"})) return key(qualcomm, adreno_suffix(version));
+        return arm64 + xclipse_suffix("Advanced Micro Devices", name) + "_3213";
+    if (mentions(vendor, {"Qualcomm", "QUALCOMM"})) return arm64 + adreno_suffix(version);
     if (mentions(vendor, {"ARM"})) {
         const std::string device = mali_suffix(name);
-        return key(arm, device + mali_driver_suffix(version));
+        return arm64 + device + mali_driver_suffix(version);
     }
-    if (mentions(vendor, {"Samsung", "SAMSUNG"})) return key(samsung, xclipse_suffix("Samsung", name));
-    if (mentions(vendor, {"Imagination", "IMAGINATION"})) return key(imagination, powervr_suffix(name));
+    if (mentions(vendor, {"Samsung", "SAMSUNG"})) return arm64 + xclipse_suffix("Samsung", name);
+    if (mentions(vendor, {"Imagination", "IMAGINATION"})) return arm64 + powervr_suffix(name);
     ocl_log("Unknown vendor name = %s.\n", vendor.c_str());
     return {};
 }

@@ -1,9 +1,8 @@
 // The program of the denoise's OpenCL stages for each GPU that we know.
 //
-//     const OclDeviceKey gpu = ocl_device_key("ARM", "Mali-G78", "OpenCL 3.0 v1.r44p1");   // "arm64_mali_g77_r44p1"
-//     const bool known = Ocl_ProgramBinaries.contains(gpu.key);
+//     const std::string gpu = ocl_device_key("ARM", "Mali-G78", "OpenCL 3.0 v1.r44p1");   // "arm64_mali_g77_r44p1"
+//     const bool known = Ocl_ProgramBinaries.contains(gpu);
 #pragma once
-#include <cstdint>
 #include <map>
 #include <string>
 
@@ -12,12 +11,6 @@ using OclBinaryMap = std::map<std::string, const char*>;
 extern const OclBinaryMap Ocl_ProgramBinaries;
 constexpr const char* ocl_other_key = "other";   // any GPU whose tensors lie in buffers, and a host's device
 
-enum class OclVendor : uint32_t { other = 0, intel = 1, amd = 3, qualcomm = 4, arm = 5, samsung = 6, imagination = 7 };
-
-struct OclDeviceKey {
-    OclVendor vendor;
-    std::string key;                           // need not have a program; empty: an unknown vendor
-};
-
-// From the texts that the driver reports of a device; logs what it doesn't know.
-OclDeviceKey ocl_device_key(const std::string& vendor, const std::string& name, const std::string& version);
+// From the texts that the driver reports of a device; logs what it doesn't know. The key need not have a program; it is
+// empty for an unknown vendor.
+std::string ocl_device_key(const std::string& vendor, const std::string& name, const std::string& version);

@@ -47,7 +47,7 @@ std::string identify(const OclState& state) {
     // A host's device names the processor's maker as its vendor.
     if (is_host_platform(text_of("clGetPlatformInfo", tarn_clGetPlatformInfo, state.platform, CL_PLATFORM_NAME)))
         return ocl_other_key;
-    return ocl_device_key(vendor, name, version).key;
+    return ocl_device_key(vendor, name, version);
 }
 
 void build_kernels(OclState& state, const std::string& key, bool signed_samples) {
