@@ -1,7 +1,7 @@
 #include "ops/convolution/conv3d_pad.h"
 
 #include "ops/convolution/conv3d_cpu.h"
-#include "ops/convolution/padded_copy.h"
+#include "ops/movement/rearrange.h"
 
 namespace ops {
 namespace {
@@ -16,16 +16,13 @@ template <class T> TarnConv3dView<T> pad(const TarnConv3dView<T>& in) {
     out.row_pitch = int32_t(aligned(out.width, is_byte<T> ? 8 : 4));
     if (in.pad_mode >= std::size(cpu_pad_modes)) return out;
 
-    const BorderMode mode = cpu_pad_modes[in.pad_mode];
-    const ptrdiff_t in_slice = times(in.height, in.row_pitch), out_slice = times(out.height, out.row_pitch);
-    for (int z = 0; z < depth; ++z) {
-        const int slice = border_index(mode, z - in.pad_d_begin, in.depth);       // without one, a plane of no rows
-        copy_with_border<T>(
-            {in.data + std::max(slice, 0) * in_slice, slice < 0 ? 0 : in.height, in.width, in.row_pitch,
-             in.depth * in_slice},
-            {in.buffer + z * out_slice, height, width, out.row_pitch, out.depth * out_slice}, in.channels,
-            in.pad_h_begin, in.pad_w_begin, mode, in.pad_value);
-    }
+    const auto volume = [&](const TarnConv3dView<T>& v) {
+        return planar_view(v.data, {1, v.channels, v.height, v.width, v.depth}, v.row_pitch,
+                           v.depth * times(v.height, v.row_pitch));
+    };
+    const TensorView padded = volume(out).part(dim_d, 0, depth).part(dim_h, 0, height).part(dim_w, 0, width);
+    copy_with_border(volume(in), padded,
+                     {in.pad_h_begin, in.pad_w_begin, in.pad_d_begin, cpu_pad_modes[in.pad_mode], &in.pad_value});
     return out;
 }
 }

@@ -1,10 +1,9 @@
 #include "ops/convolution/packed_kernels.h"
 
-#include "ops/convolution/padded_copy.h"
 #include "ops/convolution/pieces.h"
 #include "ops/convolution/sum_order.h"
 #include "ops/convolution/winograd.h"
-#include "ops/frame/view.h"
+#include "ops/movement/rearrange.h"
 
 namespace ops {
 template <class T> Convolution<T> packed_convolution(const PackedConvArgs<T>& a, const PackedPath& path) {
@@ -55,9 +54,9 @@ template <class T> void pad(PackedConvArgs<T>& a) {
     if (!(a.pad_top | a.pad_left | a.pad_bottom | a.pad_right)) return;
     const int32_t height = a.in_h + a.pad_top + a.pad_bottom, width = a.in_w + a.pad_left + a.pad_right;
     const int32_t pitch = usual_pitch<T>(width), plane = int32_t(aligned(ptrdiff_t{pitch} * height, 4));
-    copy_with_border<T>({a.src, a.in_h, a.in_w, a.in_pitch(), a.in_chan_stride},
-                        {a.staging, height, width, pitch, plane}, a.in_c, a.pad_top, a.pad_left, BorderMode::constant,
-                        a.border_value);
+    copy_with_border(planar_view(a.src, {1, a.in_c, a.in_h, a.in_w}, a.in_pitch(), a.in_chan_stride),
+                     planar_view(a.staging, {1, a.in_c, height, width}, pitch, plane),
+                     {a.pad_top, a.pad_left, 0, BorderMode::constant, &a.border_value});
     a.src = a.staging;
     a.in_h = height, a.in_w = width, a.in_row_pitch = pitch, a.in_chan_stride = plane;
     a.pad_top = a.pad_left = a.pad_bottom = a.pad_right = 0;

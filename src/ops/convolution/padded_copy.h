@@ -3,23 +3,9 @@
 //     TarnPadArgs args = {.src = x, .channels = 3, ...};
 //     int status = deconv_pad_input_f32(&args);
 #pragma once
-#include <cstddef>
 #include <cstdint>
 
-#include "ops/frame/border_mode.h"
-
 namespace ops {
-template <class T> struct StridedPlanes {
-    T* data;
-    int height, width;
-    ptrdiff_t row, plane;                     // elements to the next
-};
-
-// Floats, halves or bytes. The source comes to lie at (top, left); the rest of the destination's planes is border.
-template <class T>
-void copy_with_border(StridedPlanes<const T> from, StridedPlanes<T> to, ptrdiff_t channels, int top, int left,
-                      BorderMode mode, T value);
-
 // Rows of both sides are dense.
 struct TarnPadArgs {
     const float* src;

@@ -62,6 +62,11 @@ template <class T> struct ViewOf : TensorView {
     T* at(int n, int c, int y = 0, int x = 0, int z = 0) const { return static_cast<T*>(data) + offset(n, c, y, x, z); }
 };
 
+// One item, of which rows and channels begin so many elements apart.
+template <class T> TensorView planar_view(const T* data, const Shape& shape, ptrdiff_t row, ptrdiff_t channel) {
+    return {const_cast<T*>(data), type_of<T>, shape, {0, channel, row, 1, shape.h * row}};
+}
+
 // Planes follow one another as N, C, D. The tensor's alignments round up rows ([0] or [3]; in five dimensions [4]),
 // planes ([1]) and the number of channels ([2]). Channels come last in layout nhwc, but only without any alignment: the
 // choice of a kernel gives every ordinary tensor one, whatever its layout says.
