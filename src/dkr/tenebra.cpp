@@ -35,7 +35,9 @@ int init_ai(TenebraState& state, const TenebraInitParam& setup) {
 void log_global_settings(TenebraState& state, const std::vector<_tag_RAWImage>& frames, const TenebraInitParam& setup) {
     size_t brightest = 0, darkest = 0;
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (frames[i].ev > frames[brightest].ev) brightest = i;
+        // Of the brightest ones the merge takes the lowest digital gain.
+        const auto order = [&](size_t k) { return std::pair(frames[k].ev, -frames[k].ispGain); };
+        if (order(i) > order(brightest)) brightest = i;
         if (frames[i].ev < frames[darkest].ev) darkest = i;
     }
     GlobalCameraMode = setup.cameramode;

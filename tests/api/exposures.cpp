@@ -77,6 +77,7 @@ TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
         {"the darker frames last", by_gain, frames_of(by_gain, {5, 4, 0, 1, 2, 3}), 1},
         {"ISP gains around a half", with_isp_gains(1.495f, 1.505f), with_isp_gains(1.5f, 1.5f), 1},
         {"gains split in two ways", with_isp_gains(1, 4), with_isp_gains(1, 1), 1},
+        {"the same in another order", with_isp_gains(6, 1), with_isp_gains(1, 6), 515},
     };
     for (const auto& [what, burst, ordinary, mode] : cases) {
         const Shot shot = take(burst, mode), expected = take(ordinary, mode);
