@@ -15,13 +15,13 @@ enum Pattern { Raw_Patt_RGGB, Raw_Patt_BGGR, Raw_Patt_GRBG, Raw_Patt_GBRG, Raw_P
 
 #define BRIVEX_CHECK(...) \
     do { \
-        if (!(__VA_ARGS__)) refuse("brivex_check failed : " #__VA_ARGS__); \
+        if (!(__VA_ARGS__)) refuse_call("brivex_check failed : " #__VA_ARGS__, std::source_location::current()); \
     } while (false)
 
-[[noreturn]] void refuse(const char* line) {
+[[noreturn]] void refuse_call(const char* line, std::source_location place) {
     qm::printf(0, "%s\n", line);
     errno = EINVAL;
-    throw Fault(bad_argument, line);
+    throw Fault(bad_argument, line, place);
 }
 
 void brivex_decode_raw_format(uint32_t code, int* pattern, int* depth) {
