@@ -24,3 +24,15 @@ TEST(Merge, TooMuchDigitalGainComesAfterwards) {
         EXPECT_FLOAT_EQ(frame.ispGain, isp_gain) << mode;
     }
 }
+
+TEST(Merge, BrighteningGoesFromBlackInBothDirections) {
+    std::vector<uint16_t> samples = {1014, 1024, 1034, 0, 16000}, result(5);
+    _tag_RAWImage from = {}, to = {};
+    for (_tag_RAWImage* const frame : {&from, &to}) {
+        frame->width = 5, frame->height = 1, frame->bitDepth = 14;
+        std::ranges::fill(frame->blackLevel, 1024);
+    }
+    from.data = samples.data(), to.data = result.data();
+    copy_brightened(from, to, 2);
+    EXPECT_EQ(result, (std::vector<uint16_t>{1004, 1024, 1044, 0, 16383}));
+}
