@@ -143,7 +143,8 @@ NOR_VRL_API int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t w
 NOR_VRL_API int NOR_VRL_PreProcess(VrlContext* context);
 NOR_VRL_API int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images);
 /* faces, tuning and cancel_callback may be null. Image 0 of the output says where the result goes. crop receives the
- * part of it that all exposures show, or all of it when the status isn't 0. scene_mode is for debug files only. */
+ * part of it that all exposures show. Unless the status is 0 it receives all of it, and the output may be unfinished.
+ * scene_mode is for debug files only. */
 NOR_VRL_API int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output,
                                 const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
                                 VrlCancelCallback cancel_callback, void* cancel_user_data);

@@ -4,10 +4,11 @@
 //     int status = kvim_offscreen_alloc(&image, 1000, 750, 1793, manager);      // 8-bit gray
 //     kvim_offscreen_free(&image, manager);
 //
-// Two sets of names serve three sets of callers. The night pipeline (kvim_offscreen_) and the burst merge
-// library's own images (QHDRP_Image with Layout, Create, Release, CopyAll, CopyRect) are laid out alike. The tile
-// merge and the sharpening (QHDRP_Image with Size, Alloc, Copy, Free) keep the record themselves, give Bayer rows
-// other pitches, and know some packed formats. One table in image.cpp holds them all.
+// For code that calls the stages with such images: our own keep theirs as cv::Mat, so only the tests call these. Two
+// sets of names are for three sets of callers. Images of the night pipeline (kvim_offscreen_) and of the burst merge
+// (QHDRP_Image with Layout, Create, Release, CopyAll, CopyRect) are laid out alike. Callers of the tile merge and the
+// sharpening (QHDRP_Image with Size, Alloc, Copy, Free) keep the record themselves, give Bayer rows other pitches, and
+// know some packed formats. One table in image.cpp holds them all.
 //
 // Statuses: 2 bad argument, 3 format unknown here, 4 out of memory. A null manager is the heap.
 #pragma once

@@ -121,7 +121,7 @@ int Tenebra_Run_Main(MemMgrHandle memory, TenebraState& state, const std::vector
         return status;
 
     const float strength = shading_strength(GlobalCameraMode, GlobalIspGain);
-    // A run that ends early leaves a frame of the burst.
+    // A run that ends before the merge leaves a frame of the burst.
     const _tag_RAWImage &spare = input[working.size() - 1], spare_result = in_output(spare, output);
     copy_samples(spare, spare_result);
     if (const int status = stage("preprocess", [&] { return preprocess(state, burst, setup, &effect, cancel); })) {
