@@ -20,11 +20,13 @@ void bayer_pyr_down(In16 fine, Out16 coarse, int32_t* line) {
             sum[i - 2] = sum[i];
             sum[fine.cols + i] = sum[fine.cols - 2 + i];
         }
-        for (int x = 0; x < coarse.cols; ++x) {
-            const int32_t* const s = sum + 2 * x - (x & 1);
-            const int32_t level = round_shift<16>(87 * s[-2] + 150 * s[0] + 41 * s[2] - 22 * s[4]);
-            coarse(y, x) = uint16_t(std::clamp(level, 0, 4095));
-        }
+        uint16_t* const out = &coarse(y, 0);
+        for (int x = 0; x < coarse.cols; x += 2)
+            for (int i = 0; i < 2; ++i) {
+                const int32_t* const s = sum + 2 * x + i;
+                const int32_t level = (87 * s[-2] + 150 * s[0] + 41 * s[2] - 22 * s[4] + (1 << 15)) >> 16;
+                out[x + i] = uint16_t(std::clamp(level, 0, 4095));
+            }
     }
 }
 
@@ -38,7 +40,7 @@ void nlm_band_diff(In16 denoised, Out16 before) {
 // Adds the corrections of the coarse level, twice as large. At its borders the outermost ones repeat, unless the fine
 // level reaches further: there it stays.
 void bayer_pyr_up_add(InS16 band, Out16 fine, int32_t* line) {
-    int32_t* const sum = line + 2;
+    int32_t *const sum = line + 2, *const correction = line + fine.cols;
     const bool rows_end = band.rows * 2 == fine.rows, cols_end = band.cols * 2 == fine.cols;
     for (int y = 0; y < fine.rows; ++y) {
         const bool second = y & 2;     // of the two rows that lie between the same two of the band
@@ -53,11 +55,14 @@ void bayer_pyr_up_add(InS16 band, Out16 fine, int32_t* line) {
         for (int i = 0; i < 6; ++i) sum[band.cols + i] = cols_end ? sum[band.cols - 2 + (i & 1)] : 0;
 
         uint16_t* const out = &fine(y, 0);
-        for (int x = 0; x < fine.cols; ++x) {
-            const int32_t* const s = sum + x / 4 * 2 + (x & 1);
-            const int32_t correction = x & 2 ? 41 * s[0] + 87 * s[2] : -22 * s[-2] + 150 * s[0];
-            out[x] = uint16_t(std::clamp(out[x] + (correction >> 14), 0, 4095));
+        for (int x = 0; x < fine.cols; x += 4) {        // the last four may reach beyond the row
+            const int32_t* const s = sum + x / 2;
+            correction[x] = -22 * s[-2] + 150 * s[0];
+            correction[x + 1] = -22 * s[-1] + 150 * s[1];
+            correction[x + 2] = 41 * s[0] + 87 * s[2];
+            correction[x + 3] = 41 * s[1] + 87 * s[3];
         }
+        for (int x = 0; x < fine.cols; ++x) out[x] = uint16_t(std::clamp(out[x] + (correction[x] >> 14), 0, 4095));
     }
 }
 
