@@ -46,7 +46,8 @@ template <class Body> void parallel_rows(int rows, Body&& body) {
 }
 
 // Calls visit(x) for the samples of a row that may be written onto itself. clang would find that the two overlap, and
-// fall back to one sample at a time.
+// fall back to one sample at a time. So would both compilers where bytes are written, which may be anything's, unless
+// visit captures by value.
 template <class Visit> void along_row(size_t cols, Visit&& visit) {
 #ifdef __clang__
 #pragma clang loop vectorize(assume_safety)

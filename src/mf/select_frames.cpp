@@ -59,11 +59,15 @@ Look look_at(In8 gray, cv::Rect part) {
 
 int select_frames(std::span<_tag_RAWImage> frames, int range, int keep, const faceInfo& faces) {
     const int count = int(frames.size());
-    std::vector<Look> looks(frames.size());
-    parallel_rows(count, [&](int i) {
-        cv::Mat gray;
+    std::vector<cv::Mat> grays(frames.size());
+    for (int i = 0; i < count; ++i) {   // each on all cores: there are fewer frames than those
+        cv::Mat& gray = grays[size_t(i)];
         RAWImage_G_downsample(frames[size_t(i)], gray, 2);
         save_mat_dump(gray, "%s/select_frame_gray_%d.jpg", dump_prefix, i);
+    }
+    std::vector<Look> looks(frames.size());
+    parallel_rows(count, [&](int i) {
+        const cv::Mat& gray = grays[size_t(i)];
         looks[size_t(i)] = look_at(gray, measured_part(gray.size(), faces));
     });
     if (faces.count) {

@@ -66,16 +66,19 @@ void RAWImage_G_downsample(const _tag_RAWImage& raw, cv::Mat& gray, int down_rat
         error_occurs("Bad argument", __func__, __FILE__, __LINE__, "wrong input bayer format");
 
     gray.create(raw.height / 2, raw.width / 2, CV_8UC1);
-    const int32_t gain = to_int(std::round(raw.ispGain)), black = raw.blackLevel[0];
+    const uint32_t gain = uint32_t(to_int(std::round(raw.ispGain)));
+    const int brightest = int(quotient(256u << shift, gain)) + 1, black = raw.blackLevel[0];   // white from there on
     const int upper = raw.bayer == QBP_RGGB || raw.bayer == QBP_BGGR ? 1 : 0;   // column of the upper row's green
     const InS16 in = samples(raw);
     const Out8 out = gray;
     parallel_rows(out.rows, [&](int y) {
         const int16_t* const top = &in(2 * y, upper);
         const int16_t* const bottom = &in(2 * y + 1, 1 - upper);
-        for (int x = 0; x < out.cols; ++x)
-            out(y, x) =
-                uint8_t(std::clamp<int64_t>((int64_t{top[2 * x] + bottom[2 * x] - 2 * black} * gain) >> shift, 0, 255));
+        uint8_t* const to = &out(y, 0);
+        along_row(size_t(out.cols), [=](size_t x) {
+            const uint32_t light = uint32_t(std::clamp(top[2 * x] + bottom[2 * x] - 2 * black, 0, brightest));
+            to[x] = uint8_t(std::min((light * gain) >> shift, 255u));
+        });
     });
 }
 
