@@ -25,15 +25,15 @@ int apply_awbgain_scale(cv::Mat& image, const float* gains, _tag_NOR_BAYER_PATIT
     const Out16 raw = image;
     parallel_rows(raw.rows, [&](int y) {
         uint16_t* const row = &raw(y, 0);
-        const uint32_t pair[2] = {gain[2 * (y & 1)], gain[2 * (y & 1) + 1]};
+        const uint32_t even = gain[2 * (y & 1)], odd = gain[2 * (y & 1) + 1];
         if (inverse) {
             for (int x = 0; x < raw.cols; ++x) {
                 const uint32_t scaled = std::min((512 + scale_q10 * row[x]) >> 10, most);
-                row[x] = uint16_t(std::min((512 + scaled * pair[x & 1]) >> 10, most));
+                row[x] = uint16_t(std::min((512 + scaled * (x & 1 ? odd : even)) >> 10, most));
             }
         } else {
             for (int x = 0; x < raw.cols; ++x) {
-                const uint32_t gained = uint16_t(std::min((pair[x & 1] * row[x]) >> 10, most_gained));
+                const uint32_t gained = uint16_t(std::min(((x & 1 ? odd : even) * row[x]) >> 10, most_gained));
                 row[x] = uint16_t(std::min((gained * scale_q10) >> 10, most));
             }
         }
