@@ -15,8 +15,9 @@ void copy_cells(In16 frame, Out16 tile, cv::Rect part, cv::Point from) {
         const Out16 left = plane_of(tile, site).part(part), right = plane_of(tile, site + 1).part(part);
         for (int y = 0; y < part.height; ++y) {
             const uint16_t* const row = &frame(2 * std::clamp(from.y + y, 0, rows - 1) + row_of(site), 0);
-            for (int x = 0; x < part.width; ++x) {
-                const uint16_t* const cell = row + 2 * (inside ? from.x + x : std::clamp(from.x + x, 0, cols - 1));
+            if (inside) split_row(row + 2 * from.x, left.row(y), right.row(y));
+            else for (int x = 0; x < part.width; ++x) {
+                const uint16_t* const cell = row + 2 * std::clamp(from.x + x, 0, cols - 1);
                 left(y, x) = cell[0];
                 right(y, x) = cell[1];
             }
@@ -42,10 +43,19 @@ void QHDRP_WarpTile(In16 frame, Out16 tile, const QHDRP_Transform& transform) {
     const auto place = [](float at, int cells) {
         return to_int(std::clamp(std::round(at), float(-block), float(cells)));
     };
-    for (int y = 0; y < tile.rows / 4; y += block)
+    for (int y = 0; y < tile.rows / 4; y += block) {
+        cv::Rect part(0, y, 0, std::min(block, tile.rows / 4 - y));    // blocks that lie side by side in the frame, too
+        cv::Point origin;
         for (int x = 0; x < tile.cols; x += block) {
             const cv::Vec3f at = transform * cv::Vec3f(float(x), float(y), 1);
-            const cv::Rect part(x, y, std::min(block, tile.cols - x), std::min(block, tile.rows / 4 - y));
-            copy_cells(frame, tile, part, {place(at[0] / at[2], frame.cols / 2), place(at[1] / at[2], frame.rows / 2)});
+            const cv::Point from(place(at[0] / at[2], frame.cols / 2), place(at[1] / at[2], frame.rows / 2));
+            if (from != origin + cv::Point(part.width, 0)) {
+                copy_cells(frame, tile, part, origin);
+                part = {x, y, 0, part.height};
+                origin = from;
+            }
+            part.width += std::min(block, tile.cols - x);
         }
+        copy_cells(frame, tile, part, origin);
+    }
 }

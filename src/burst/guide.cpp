@@ -53,16 +53,20 @@ void make_guide(In16 tile, Out8 guide, int radius, const GuideTone& tone, uint32
 
 void compare_guides(In8 guide, In8 reference, int pattern, int threshold, Out8 map) {
     const int green = std::min(site_of(pattern, channel_gr), site_of(pattern, channel_gb)), other = 1 - green;
-    for (int y = 0; y < map.rows; ++y)
-        for (int x = 0; x < map.cols; ++x) {
-            const auto difference = [&](int site) {
-                return plane_of(guide, site)(y, x) - plane_of(reference, site)(y, x);
-            };
-            const int of_green = larger(difference(green), difference(3 - green));
-            const int of_other = larger(difference(other), difference(3 - other));
+    for (int y = 0; y < map.rows; ++y) {
+        const auto difference = [&](int site) {
+            const uint8_t *const a = &plane_of(guide, site)(y, 0), *const b = &plane_of(reference, site)(y, 0);
+            return [=](size_t x) { return a[x] - b[x]; };
+        };
+        const auto green1 = difference(green), green2 = difference(3 - green);
+        const auto other1 = difference(other), other2 = difference(3 - other);
+        uint8_t* const to = &map(y, 0);
+        along_row(size_t(map.cols), [=](size_t x) {
+            const int of_green = larger(green1(x), green2(x)), of_other = larger(other1(x), other2(x));
             const int d = std::abs(of_other) - std::abs(of_green) > 10 ? of_other : of_green;
-            map(y, x) = uint8_t(std::clamp(128 + (soft_threshold(d, threshold) >> 1), 113, 143));
-        }
+            to[x] = uint8_t(std::clamp(128 + (soft_threshold(d, threshold) >> 1), 113, 143));
+        });
+    }
 }
 
 void QHDRP_GreenGuideHalf(In16 tile, Out8 green, int pattern, const GuideTone& tone, Out8 other, uint32_t* scratch) {

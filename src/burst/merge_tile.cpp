@@ -34,10 +34,18 @@ void QHDRP_NormalizeTiles(const MergeWorkRecord& merge, Out16 tile) {
     for (int site = 0; site < 4; ++site) {
         const float black = float(merge.black[size_t(site)] << up);
         const int64_t offset = to_int((merge.gain - 1) * black);   // below 0 where it darkens
+        // Beyond these, all is black or white. Between them the difference fits into 32 bits, if not the products.
+        const auto sample_at = [&](int64_t level) {
+            return int(std::clamp<int64_t>(quotient(level << 10, factor), 0, 65534));
+        };
+        const int black_until = sample_at(offset), white_from = sample_at(offset + 16384) + 1;
+        const uint32_t gain = uint32_t(factor), subtracted = uint32_t(offset << 10);
         const Out16 plane = plane_of(tile, site);
         for (int y = 0; y < plane.rows; ++y)
-            for (uint16_t& sample : plane.row(y))
-                sample = uint16_t(std::clamp<int64_t>(((sample * factor) >> 10) - offset, 0, 16383));
+            for (uint16_t& sample : plane.row(y)) {
+                const uint32_t light = uint32_t(std::clamp<int>(sample, black_until, white_from));
+                sample = uint16_t(std::clamp(int32_t(light * gain - subtracted) >> 10, 0, 16383));
+            }
     }
 }
 
@@ -48,16 +56,20 @@ void QHDRP_MergeBase(const MergeWorkRecord& merge, In16 frame, In8 map, In8 stru
                      View<uint32_t> sums, Out16 weights, uint32_t* scratch) {
     for (int y = 0; y < differences.rows; ++y)
         for (int x = 0; x < differences.cols; ++x) differences(y, x) = uint8_t(difference(map(2 * y, 2 * x)));
+    uint32_t* const quad_weights = scratch + box_scratch(differences.cols, 2);     // there is room for twice the width
     box_sums(differences, 2, scratch, [&](int y, auto sum) {
         for (int x = 0; x < differences.cols; ++x) {
             const int agreement = merge.weight_lut[std::min<uint32_t>(sum(x), weight_lut_size - 1)];
             const uint32_t weight = std::min(uint32_t(mul_q<7>(agreement, structure(y, x))), most_weight);
             weights(y, x) = uint16_t(weights(y, x) + weight);
-            for (int site = 0; site < 4; ++site)
-                for (int row = 2 * y; row < 2 * y + 2; ++row)
-                    for (int col = 2 * x; col < 2 * x + 2; ++col)
-                        plane_of(sums, site)(row, col) += weight * plane_of(frame, site)(row, col);
+            quad_weights[2 * x] = quad_weights[2 * x + 1] = weight;
         }
+        for (int site = 0; site < 4; ++site)
+            for (int row = 2 * y; row < 2 * y + 2; ++row) {
+                const uint16_t* const from = &plane_of(frame, site)(row, 0);
+                uint32_t* const to = &plane_of(sums, site)(row, 0);
+                for (int x = 0; x < sums.cols; ++x) to[x] += quad_weights[x] * from[x];
+            }
     });
 }
 
@@ -124,10 +136,9 @@ void divide(View<const uint32_t> sums, In16 weights, Out16 merged) {
 }
 
 void write_inside(In16 tile, cv::Rect inside, Out16 out) {
-    for (int site = 0; site < 4; ++site) {
-        const In16 plane = plane_of(tile, site).part(inside);
-        for (int y = 0; y < plane.rows; ++y)
-            for (int x = 0; x < plane.cols; ++x) out(2 * y + row_of(site), 2 * x + column_of(site)) = plane(y, x);
+    for (int site = 0; site < 4; site += 2) {
+        const In16 left = plane_of(tile, site).part(inside), right = plane_of(tile, site + 1).part(inside);
+        for (int y = 0; y < left.rows; ++y) join_row(left.row(y), right.row(y), &out(2 * y + row_of(site), 0));
     }
 }
 

@@ -16,16 +16,19 @@ template <class T> View<T> plane_of(View<T> planes, int site) {
     return planes.part({0, site * rows, planes.cols, rows});
 }
 
+// A row of two planes from the frame's.
+inline void split_row(const uint16_t* from, std::span<uint16_t> left, std::span<uint16_t> right) {
+    for (size_t x = 0; x < left.size(); ++x) {
+        left[x] = from[2 * x];
+        right[x] = from[2 * x + 1];
+    }
+}
+
 inline void split_bayer(In16 raw, Out16 planes) {
     INVARIANT(planes.rows == raw.rows / 2 * 4 && planes.cols == raw.cols / 2);
     parallel_rows(planes.rows / 4 * 2, [&](int y) {
-        const uint16_t* const from = &raw(y, 0);
-        uint16_t* const left = &plane_of(planes, 2 * (y & 1))(y / 2, 0);
-        uint16_t* const right = &plane_of(planes, 2 * (y & 1) + 1)(y / 2, 0);
-        for (int x = 0; x < planes.cols; ++x) {
-            left[x] = from[2 * x];
-            right[x] = from[2 * x + 1];
-        }
+        const int site = 2 * (y & 1);
+        split_row(&raw(y, 0), plane_of(planes, site).row(y / 2), plane_of(planes, site + 1).row(y / 2));
     });
 }
 

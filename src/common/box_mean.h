@@ -24,24 +24,28 @@ void running_sums(std::span<Sample> row, int before, int behind, Each&& each) {
 }
 
 // How many numbers box_sums works with.
-constexpr size_t box_scratch(int cols, int radius) { return size_t(2 * radius + 2) * size_t(cols + 2 * radius + 1); }
+constexpr size_t box_scratch(int cols, int radius) { return size_t(2 * radius + 3) * size_t(cols + 1); }
 
 // Calls each(y, sum) for every row from the top. Row y isn't read any more by then: the plane may take the result.
 template <class Sample, class Each>
 void box_sums(View<Sample> in, int radius, uint32_t* scratch, Each&& each) {
     const int window = 2 * radius + 1;
-    const size_t width = size_t(in.cols + window);
-    uint32_t* const columns = scratch;              // of the rows in the window together, running from left to right;
-    uint32_t* const rows = columns + width;         // and of each of them
+    const size_t cols = size_t(in.cols);
+    uint32_t* const running = scratch;                          // of the columns, from left to right
+    uint32_t* const columns = running + cols + size_t(window);  // of the rows in the window,
+    uint32_t* const rows = columns + cols;                      // which are here
     std::fill_n(scratch, box_scratch(in.cols, radius), 0);
     for (int y = -radius; y < in.rows + radius; ++y) {
-        const auto samples = in.row(std::clamp(y, 0, in.rows - 1));
-        uint32_t* const row = rows + size_t((y + radius) % window) * width;
-        running_sums<uint32_t>(samples, radius, radius, [&](size_t at, uint32_t sum) {
-            columns[at] += sum - row[at];
-            row[at] = sum;
-        });
-        if (y >= radius) each(y - radius, [=](int x) { return columns[x + window] - columns[x]; });
+        const Sample* const samples = &in(std::clamp(y, 0, in.rows - 1), 0);
+        uint32_t* const row = rows + size_t((y + radius) % window) * cols;
+        for (size_t x = 0; x < cols; ++x) {
+            columns[x] += samples[x] - row[x];
+            row[x] = samples[x];
+        }
+        if (y < radius) continue;
+        running_sums<uint32_t>(std::span(columns, cols), radius, radius,
+                               [=](size_t at, uint32_t sum) { running[at] = sum; });
+        each(y - radius, [=](int x) { return running[x + window] - running[x]; });
     }
 }
 
