@@ -124,14 +124,21 @@ TEST(BadCalls, EachFunctionSaysWhatItMisses) {
     const auto process = [&](VrlContext* handle, VrlInputImages* output, __tag_rect* crop) {
         return NOR_VRL_Process(handle, nullptr, output, nullptr, 0, crop, nullptr, nullptr);
     };
-    EXPECT_EQ(NOR_VRL_Init(nullptr, 1, 64, 48), bad_argument);
-    EXPECT_EQ(NOR_VRL_PreProcess(nullptr), bad_argument);
-    EXPECT_EQ(NOR_VRL_AddOneInputInfo(nullptr, &info, &images), bad_argument);
-    EXPECT_EQ(process(nullptr, &images, &calls.crop), bad_argument);
-    EXPECT_EQ(NOR_VRL_CorrectImage(nullptr, nullptr, &images), bad_argument);
-    EXPECT_EQ(NOR_VRL_CorrectImage(nullptr, &info, &images), not_set_up);
-    EXPECT_EQ(NOR_VRL_PostProcess(nullptr), bad_argument);
-    EXPECT_EQ(NOR_VRL_Uninit(nullptr), bad_argument);
+    const std::vector<std::string> errors = errors_of([&] {
+        EXPECT_EQ(NOR_VRL_Init(nullptr, 1, 64, 48), bad_argument);
+        EXPECT_EQ(NOR_VRL_PreProcess(nullptr), bad_argument);
+        EXPECT_EQ(NOR_VRL_AddOneInputInfo(nullptr, &info, &images), bad_argument);
+        EXPECT_EQ(process(nullptr, &images, &calls.crop), bad_argument);
+        EXPECT_EQ(NOR_VRL_CorrectImage(nullptr, nullptr, &images), bad_argument);
+        EXPECT_EQ(NOR_VRL_CorrectImage(nullptr, &info, &images), not_set_up);
+        EXPECT_EQ(NOR_VRL_PostProcess(nullptr), bad_argument);
+        EXPECT_EQ(NOR_VRL_Uninit(nullptr), bad_argument);
+    });
+    const char* const functions[] = {"Init", "PreProcess", "AddOneInputInfo", "Process",
+                                     "CorrectImage", "CorrectImage", "PostProcess", "Uninit"};
+    ASSERT_EQ(errors.size(), std::size(functions));
+    for (size_t i = 0; i < errors.size(); ++i)
+        EXPECT_NE(errors[i].find(std::string("(NOR_VRL_") + functions[i]), std::string::npos) << errors[i];
 
     VrlContext* handle = nullptr;
     EXPECT_EQ(NOR_VRL_Init(&handle, 1, 64, 0), bad_argument);
