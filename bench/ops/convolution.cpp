@@ -22,6 +22,7 @@ int main() {
         {"1 x 1, stride 2", 64, 128, 80, 1, 2, 1, false},  {"3 x 3 depthwise", 64, 64, 80, 3, 1, 1, true},
         {"3 x 3 depthwise, stride 2", 64, 64, 80, 3, 2, 1, true}, {"5 x 5 depthwise", 64, 64, 80, 5, 1, 1, true},
         {"3 x 3 depthwise, small planes", 512, 512, 7, 3, 1, 1, true},
+        {"3 x 3 to one channel", 64, 1, 80, 3, 1, 1, false},    {"the same for each two", 2, 1, 80, 3, 1, 1, false},
         {"7 x 7 depthwise", 64, 64, 80, 7, 1, 1, true}, {"3 x 3, dilation 16", 64, 64, 80, 3, 1, 16, false},
         {"the whole input", 32, 32, 16, 16, 1, 1, false}, {"the whole input, depthwise", 256, 256, 16, 16, 1, 1, true}};
     MatrixProduct product;
