@@ -48,7 +48,7 @@ int prepare(TarnNet* net, uint32_t net_state) {
     if (!state.size) return 0;
     const uint32_t place = tarn_freelist_alloc(net, heap, state.size);
     if (!place) return tarn_no_room;
-    if (place < 8 || place - 8 + uint64_t{state.size} > net->workspace_size) {
+    if (place < 8 || place % 4 || place - 8 + uint64_t{state.size} > net->workspace_size) {
         tarn_freelist_free(net, heap, place, state.size);
         return tarn_mismatch;
     }

@@ -265,6 +265,11 @@ TEST(Model, DamagedRecordsLeadNowhere) {
         {"no plan", tarn_no_data, [](TarnNet& n) { n.net_state = 0; }},
         {"a plan larger than the workspace", tarn_no_room,
          [](TarnNet& n) { at<TarnCpuNetState>(&n, n.net_state)->size += 16; }},
+        {"a plan at an odd place", tarn_mismatch,
+         [](TarnNet& n) {
+             n.workspace_size += 8;
+             at<TarnExtent>(&n, n.workspace_heap.storage)->offset += 1;
+         }},
         {"scratch outside the plan", tarn_mismatch,
          [](TarnNet& n) { at<Word>(&n, inner_layer(n, 0).state)[1] = n.workspace_size; }},
         {"scratch where the layer's input is", tarn_mismatch,
