@@ -12,6 +12,7 @@
 #include "common/check.h"
 #include "common/log.h"
 #include "platform/log.h"
+#include "platform/pages.h"
 
 void qm::printf(uint32_t flags, const char* format, ...) {
     char text[16384];
@@ -91,6 +92,7 @@ cv::Mat qm::matrix(int rows, int cols, int type) {
     auto owner = std::make_unique<cv::UMatData>(&allocator);
     owner->size = size_t(rows) * size_t(cols) * CV_ELEM_SIZE(type);
     owner->data = owner->origdata = static_cast<uint8_t*>(qm::fastMalloc(owner->size));
+    prefer_large_pages(owner->data, owner->size);
     owner->refcount = 1;
     cv::Mat made(rows, cols, type, owner->data);
     made.u = owner.release();
