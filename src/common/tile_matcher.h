@@ -137,6 +137,7 @@ private:
                         const ptrdiff_t there = here + direction * offset;
                         if (there < 0 || there >= all) continue;
                         const cv::Point shift = shifts.data[there];
+                        if (shift == shifts.data[here]) continue;       // it has the distance to beat
                         const int x = c * step + shift.x, y = r * step + shift.y;
                         if (x < 0 || y < 0 || x > frame.cols - size || y > frame.rows - size) continue;
                         const uint32_t d = distance(r, c, y, x);
