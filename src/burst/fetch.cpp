@@ -15,8 +15,11 @@ void copy_cells(In16 frame, Out16 tile, cv::Rect part, cv::Point from) {
         const Out16 left = plane_of(tile, site).part(part), right = plane_of(tile, site + 1).part(part);
         for (int y = 0; y < part.height; ++y) {
             const uint16_t* const row = &frame(2 * std::clamp(from.y + y, 0, rows - 1) + row_of(site), 0);
-            if (inside) split_row(row + 2 * from.x, left.row(y), right.row(y));
-            else for (int x = 0; x < part.width; ++x) {
+            if (inside) {
+                split_row(row + 2 * from.x, left.row(y), right.row(y));
+                continue;
+            }
+            for (int x = 0; x < part.width; ++x) {
                 const uint16_t* const cell = row + 2 * std::clamp(from.x + x, 0, cols - 1);
                 left(y, x) = cell[0];
                 right(y, x) = cell[1];

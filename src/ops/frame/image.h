@@ -10,10 +10,11 @@
 #include "ops/frame/view.h"
 
 namespace ops {
+// Rows of planar chroma lie two to a pitch.
 enum class ImageFormat {
     one_plane,
     semi_planar,          // luma, then half as many rows of chroma pairs
-    planar_420,           // luma, then two planes of half its width and height; two of their rows lie to a pitch
+    planar_420,           // luma, then two planes of half its width and height
     planar_422,           // luma, then two planes of half its width
 };
 std::optional<ImageFormat> image_format(TarnLayout layout);       // none: isn't a camera's
