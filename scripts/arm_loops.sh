@@ -1,9 +1,10 @@
 #!/bin/sh
-# How good the convolution's inner loops are on Arm, without the hardware: compiles the tiles as the arm64 preset does,
-# and prints products per instruction, and per cycle on a model of a phone's large core. Fails where a loop spills a
-# vector or has fallen below its mark. Needs what `scripts/setup.sh arm64` installs.
+# How good the convolution's inner loops are on Arm, without the hardware: installs what is missing, compiles the tiles
+# as the arm64 preset does, and prints products per instruction, and per cycle on a model of a phone's large core. Fails
+# where a loop spills a vector or has fallen below its mark.
 set -eu
 cd "$(dirname "$0")/.."
+scripts/setup.sh arm64
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 
