@@ -5,7 +5,7 @@
 
 inline int32_t GlobalCameraMode = 0;
 inline int32_t GlobalCamerastate = 0;
-inline int32_t GlobalLuxIndex = 0;      // this and the gains: of the frame with the largest EV
+inline int32_t GlobalLuxIndex = 0;      // this and the gains: of the brightest frame with the least ISP gain
 inline float GlobalTotalGain = 0;
 inline float GlobalIspGain = 1;
 inline int32_t GlobalRotation = 0;

@@ -1,5 +1,7 @@
 #include "dkr/tenebra.h"
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "common/check.h"
@@ -32,25 +34,27 @@ int init_ai(TenebraState& state, const TenebraInitParam& setup) {
     return status;
 }
 
+// Sets what the stages read (common/settings.h), whatever the log level.
 void log_global_settings(TenebraState& state, const std::vector<_tag_RAWImage>& frames, const TenebraInitParam& setup) {
-    size_t brightest = 0, darkest = 0;
-    for (size_t i = 0; i < frames.size(); ++i) {
-        // Of the brightest ones the merge takes the lowest digital gain.
-        const auto order = [&](size_t k) { return std::pair(frames[k].ev, -frames[k].ispGain); };
-        if (order(i) > order(brightest)) brightest = i;
-        if (frames[i].ev < frames[darkest].ev) darkest = i;
-    }
+    // Not by the caller's EVs, which are whole numbers here: a middle frame may have that of the brightest ones. Of
+    // these the merge takes the lowest digital gain.
+    const float most = exposure(*std::ranges::max_element(frames, {}, exposure));
+    const auto order = [&](const _tag_RAWImage& frame) {
+        return std::pair(std::log2(exposure(frame) / most) >= -same_exposure, -frame.ispGain);
+    };
+    const auto brightest = std::ranges::max_element(frames, {}, order);
+    const auto darkest = std::ranges::min_element(frames, {}, exposure);
     GlobalCameraMode = setup.cameramode;
     GlobalCamerastate = setup.camerastate;
-    GlobalLuxIndex = frames[brightest].luxIndex;
-    GlobalTotalGain = frames[brightest].totalGain;
-    GlobalIspGain = frames[brightest].ispGain;
+    GlobalLuxIndex = brightest->luxIndex;
+    GlobalTotalGain = brightest->totalGain;
+    GlobalIspGain = brightest->ispGain;
     GlobalRotation = frames.back().rotation;
     GlobalDumpPath = setup.dumppath;
     GlobalSceneMode = setup.scenemode;
     log_at(2, "GlobalCameraMode %d", GlobalCameraMode);
     log_at(2, "GlobalCamerastate %d", GlobalCamerastate);
-    log_at(2, "MaxEVIndex %d,MinEVIndex %d", int(brightest), int(darkest));
+    log_at(2, "MaxEVIndex %d,MinEVIndex %d", int(brightest - frames.begin()), int(darkest - frames.begin()));
     log_at(2, "GlobalLuxIndex %d", GlobalLuxIndex);
     log_at(2, "GlobalTotalGain %f", double(GlobalTotalGain));
     log_at(2, "GlobalIspGain %f", double(GlobalIspGain));

@@ -37,8 +37,9 @@ NightBurst darker_by_gain() {
 }
 
 // Every second frame leaves more of its gain to the pipeline.
-NightBurst with_isp_gains(float even, float odd) {
-    const ShootOptions options = {.size = {640, 480}, .depth = 12, .sensor_gain = 16 / even, .isp_gain = even};
+NightBurst with_isp_gains(float even, float odd, const std::vector<float>& ev = ShootOptions().ev) {
+    const ShootOptions options =
+        {.size = {640, 480}, .depth = 12, .ev = ev, .sensor_gain = 16 / even, .isp_gain = even};
     ShootOptions other = options;
     other.sensor_gain = 16 / odd;
     other.isp_gain = odd;
@@ -48,6 +49,12 @@ NightBurst with_isp_gains(float even, float odd) {
         burst.frames[i] = others.frames[i];
         burst.info[i] = others.info[i];
     }
+    return burst;
+}
+
+// The caller's own EVs, which don't say how the frames were taken.
+NightBurst labelled(NightBurst burst, const std::vector<float>& ev) {
+    burst.options.ev = ev;
     return burst;
 }
 
@@ -68,6 +75,7 @@ TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
     SWEEP();
     const NightBurst at_10_bits = two_in_the_middle(10, false), at_14_bits = two_in_the_middle(14, false);
     const NightBurst with_a_face = two_in_the_middle(10, true), by_gain = darker_by_gain();
+    const NightBurst between = with_isp_gains(4, 1, {0, -0.9f, 0, -3}), whole = labelled(between, {0, -1, 0, -3});
     const NightBurst twice = frames_of(shoot({.size = {640, 480}, .depth = 12}), {0, 1, 2, 1, 4, 5});
     const struct { const char* what; NightBurst burst, ordinary; int mode; } cases[] = {
         {"a second middle frame", at_10_bits, frames_of(at_10_bits, {0, 1, 2, 3, 4, 5}), 1},
@@ -78,6 +86,8 @@ TEST(Exposures, AnyLegalBurstIsAsGoodAsAnOrdinaryOne) {
         {"ISP gains around a half", with_isp_gains(1.495f, 1.505f), with_isp_gains(1.5f, 1.5f), 1},
         {"gains split in two ways", with_isp_gains(1, 4), with_isp_gains(1, 1), 1},
         {"the same in another order", with_isp_gains(6, 1), with_isp_gains(1, 6), 515},
+        {"a middle frame at -0.9 EV", between, whole, 515},
+        {"EVs the wrong way round", labelled(between, {0, 1, 0, 3}), whole, 515},
     };
     for (const auto& [what, burst, ordinary, mode] : cases) {
         const Shot shot = take(burst, mode), expected = take(ordinary, mode);
