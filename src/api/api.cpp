@@ -15,6 +15,8 @@ namespace {
 // The pipeline's settings are those of the whole process: while one handle is at work, others wait.
 std::mutex at_work;
 
+constexpr const char* null_argument = "an argument is null";
+
 // The exported functions: the log says why they fail.
 template <class Body> int one_at_a_time(Body&& body, const char* function = __builtin_FUNCTION()) {
     const std::lock_guard lock(at_work);
@@ -118,7 +120,7 @@ int run(VrlContext& context, const VrlFaceInput* face_input, KVIMOFFSCREEN image
 
 int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_t height) {
     return at_any_time([&] {
-        require(handle, bad_argument);
+        require(handle, bad_argument, null_argument);
         *handle = nullptr;
         auto context = std::make_unique<VrlContext>();
         const bool has_size = width > 0 && height > 0;
@@ -138,8 +140,9 @@ int NOR_VRL_Init(VrlContext** handle, int32_t camera_mode, int32_t width, int32_
 
 int NOR_VRL_PreProcess(VrlContext* context) {
     return one_at_a_time([&] {
-        require(context, bad_argument);
-        require(context->work_buffer.data(), not_set_up, "NOR_VRL_Init has refused this handle's size or camera mode");
+        require(context, bad_argument, null_argument);
+        require(context->width, not_set_up, "NOR_VRL_Init has refused this handle's size");
+        require(context->work_buffer.data(), not_set_up, "the camera mode has to be 1 or above");
         if (context->pipeline) return int{ok};
         const int status = guarded([&] {
             context->mem_mgr = MMemMgrCreate(context->work_buffer.data(), context->work_buffer.size());
@@ -156,7 +159,7 @@ int NOR_VRL_PreProcess(VrlContext* context) {
 
 int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo* info, const VrlInputImages* images) {
     return at_any_time([&] {
-        require(context && info && images, bad_argument);
+        require(context && info && images, bad_argument, null_argument);
         require(context->pipeline, not_set_up, "NOR_VRL_PreProcess comes first");
         const int32_t i = images->frame_index, count = images->frame_count;
         require(count >= 1 && count <= VRL_MAX_FRAMES && i >= 0 && i < count, bad_argument,
@@ -182,9 +185,9 @@ int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImag
                     const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
                     VrlCancelCallback cancel_callback, void* cancel_user_data) {
     return one_at_a_time([&] {
-        require(context, bad_argument);
+        require(context, bad_argument, null_argument);
         const int status = guarded([&] {
-            require(output && crop, bad_argument);
+            require(output && crop, bad_argument, null_argument);
             const KVIMOFFSCREEN& image = output->images[0];
             *crop = {0, 0, image.i32Width, image.i32Height};
             require(context->pipeline, not_set_up, "NOR_VRL_PreProcess comes first");
@@ -198,8 +201,8 @@ int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImag
 
 int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInputImages* images) {
     return one_at_a_time([&] {
-        require(info && images, bad_argument);
-        require(context, not_set_up);
+        require(info && images, bad_argument, null_argument);
+        require(context, not_set_up, null_argument);
         const KVIMOFFSCREEN& image = images->images[0];
         VrlInputInfo taken = *info;
         if (context->initialized) default_black_levels(taken, image.u32PixelArrayFormat);
@@ -218,7 +221,7 @@ int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInput
 
 int NOR_VRL_PostProcess(VrlContext* context) {
     return one_at_a_time([&] {
-        require(context, bad_argument);
+        require(context, bad_argument, null_argument);
         context->end_burst();
         require(context->pipeline, nothing_to_do, "the handle isn't set up");
         return context->release_pipeline();
@@ -227,7 +230,7 @@ int NOR_VRL_PostProcess(VrlContext* context) {
 
 int NOR_VRL_Uninit(VrlContext** handle) {
     return one_at_a_time([&] {
-        require(handle, bad_argument);
+        require(handle, bad_argument, null_argument);
         delete std::exchange(*handle, nullptr);
         return ok;
     });

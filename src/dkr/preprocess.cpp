@@ -70,15 +70,18 @@ int preprocess(const TenebraState& state, BurstFrames& burst, TenebraInitParam& 
     ev_from_exposure(working);
     perf_timer_step(&timer, "calculateEV");
     const std::optional<ExposureLevels> levels = find_levels(working);
-    if (!levels) return keep_reason(bad_argument, "incorrect input array setting!");
+    if (!levels)
+        return keep_reason(bad_argument, "incorrect input array setting! A burst needs two frames at the brightest "
+                                         "exposure, and three exposures more than 0.25 EV apart");
     if (levels->darkest.empty() && setup.camerastate != state_linear)
-        return keep_reason(bad_argument, "input array must have three different ev!");
+        return keep_reason(bad_argument, "input array must have three different ev! They come from shutter and gains");
 
     // Without lens shading the samples have their digital gain already, and no black level.
     _tag_NOR_LenshadingTable& lsc = setup.lsc;
     const int black = working[0].blackLevel[0];
     if (lsc.bEnableLSC ? black <= 0 || !(lsc.flscTable[0][0] > 0) : black != 0)
-        return keep_reason(bad_argument, "lens shading and black level don't go together!");
+        return keep_reason(bad_argument, "lens shading and black level don't go together! bEnableLSC has to be 1; a "
+                                         "table that begins with 0 stands for no shading");
     if (!lsc.bEnableLSC)
         for (_tag_RAWImage& frame : working) {
             frame.sensorGain = frame.totalGain;

@@ -86,11 +86,11 @@ const BadCalls bad_bursts[] = {
      [](Calls& c) { c.burst.info[3].blackLevel[0] = std::numeric_limits<int>::min(); }},
     {"a hole in the lens shading", bad_argument, "lens-shading gain",
      [](Calls& c) { c.burst.info[0].flscTable[2][288] = -1; }},
-    {"no lens shading, but a black level", bad_argument, "don't go together",
+    {"no lens shading, but a black level", bad_argument, "bEnableLSC has to be 1",
      [](Calls& c) { c.burst.info[0].bEnableLSC = 0; }},
     {"two exposures", bad_argument, "three different ev",
      [](Calls& c) { c.burst.info[5].shutter = c.burst.info[4].shutter; }},
-    {"one frame at the brightest exposure", bad_argument, "incorrect input array",
+    {"one frame at the brightest exposure", bad_argument, "two frames at the brightest",
      [](Calls& c) { for (int i = 1; i < 4; ++i) c.burst.info[size_t(i)].shutter = 25; }},
 };
 }
@@ -138,7 +138,8 @@ TEST(BadCalls, EachFunctionSaysWhatItMisses) {
                                      "CorrectImage", "CorrectImage", "PostProcess", "Uninit"};
     ASSERT_EQ(errors.size(), std::size(functions));
     for (size_t i = 0; i < errors.size(); ++i)
-        EXPECT_NE(errors[i].find(std::string("(NOR_VRL_") + functions[i]), std::string::npos) << errors[i];
+        EXPECT_NE(errors[i].find(std::string("an argument is null (NOR_VRL_") + functions[i]), std::string::npos)
+            << errors[i];
 
     VrlContext* handle = nullptr;
     EXPECT_EQ(NOR_VRL_Init(&handle, 1, 64, 0), bad_argument);

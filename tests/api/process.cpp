@@ -133,6 +133,13 @@ TEST(Process, TheLogSaysWhyItFailsOrWhatIsMissing) {
         Camera camera(size);
         return camera.take(shoot({.size = size, .depth = 12, .shift = 0, .rotation = 0}), wishes).status;
     };
+    const auto set_up = [](int camera_mode) {
+        VrlContext* handle = nullptr;
+        NOR_VRL_Init(&handle, camera_mode, 640, 480);
+        const int status = NOR_VRL_PreProcess(handle);
+        NOR_VRL_Uninit(&handle);
+        return status;
+    };
     Canceller canceller{1};
     const struct {
         const char *property, *value;
@@ -147,13 +154,8 @@ TEST(Process, TheLogSaysWhyItFailsOrWhatIsMissing) {
         {"neuron_orders", "identity fail=2", ok, {"keeps its noise"}, [&] { return run({640, 480}); }},
         {"neuron_orders", "identity", cancelled, {},
          [&] { return run({640, 480}, {.cancel = answer, .user_data = &canceller}); }},
-        {"neuron_orders", "refuse", 1001, {"NOR_VRL_PreProcess", "status 1001"}, [] {
-            VrlContext* handle = nullptr;
-            NOR_VRL_Init(&handle, 1, 640, 480);
-            const int status = NOR_VRL_PreProcess(handle);
-            NOR_VRL_Uninit(&handle);
-            return status;
-        }},
+        {"neuron_orders", "refuse", 1001, {"NOR_VRL_PreProcess", "status 1001"}, [&] { return set_up(1); }},
+        {"neuron_orders", "identity", not_set_up, {"NOR_VRL_PreProcess", "mode has to be"}, [&] { return set_up(0); }},
     };
     for (const auto& c : cases) {
         const Property set(c.property, c.value);
