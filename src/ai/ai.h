@@ -49,8 +49,8 @@ struct AIDenoiseParam {
 const LibVersion* AIDenoise_GetVersion();
 void AIDenoise_GetDefaultParam(AIDenoiseParam* param);
 
-// 2: no such model; 1001: the runtime is missing or refuses the network, or memory or threads can't be had.
-// For the GPU the engine's status, such as 1: no memory; 3: no kernels for this GPU; 9: no OpenCL.
+// 2: no such model; 4: no memory; 1001: the runtime is missing or refuses the network, threads can't be had, or the
+// GPU can't run it.
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param);
 // 2: sides that are odd or not positive; 4: no memory; 5: no network; below 0: OpenCL has failed. After a failure
 // there are no buffers.

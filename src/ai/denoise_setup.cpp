@@ -142,7 +142,14 @@ void AIDenoise_GetDefaultParam(AIDenoiseParam* param) {
 }
 
 int AIDenoise_Init(AIDenoiseHandle** handle, const AIDenoiseParam* param) {
-    return AIDenoise_InitNet(handle, param, usual_instances);
+    // The engine's own numbers would mean other things to the caller.
+    switch (const int status = AIDenoise_InitNet(handle, param, usual_instances)) {
+    case ok:
+    case bad_argument:
+    case no_memory: return status;
+    case tarn_no_room: return no_memory;
+    default: return keep_reason(networks_failed, "the engine refuses the denoise network");
+    }
 }
 
 int AIDenoise_Uninit(AIDenoiseHandle* handle, const AIDenoiseParam*) {

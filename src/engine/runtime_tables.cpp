@@ -2,6 +2,7 @@
 // more places filled; what sets OpenCL and Vulkan apart lies in their device tables.
 #include <cstring>
 
+#include "common/check.h"
 #include "engine/backend.h"
 #include "engine/check_model.h"
 #include "engine/engine.h"
@@ -23,7 +24,7 @@ int allocate_workspace(TarnNet* net) {
     net->flags &= ~owns_workspace;
     if (!net->workspace_size) return tarn_ok;
     std::byte* const memory = static_cast<std::byte*>(MMemAlloc(nullptr, size_t{net->workspace_size} + 16));
-    if (!memory) return tarn_no_room;
+    if (!memory) return keep_reason(tarn_no_room, "the heap has no room for a net's workspace");
     // At least one byte lies before the start: it holds the way back.
     const uint64_t start = (reinterpret_cast<uint64_t>(memory) + 16) / 16 * 16;
     std::byte* const aligned = reinterpret_cast<std::byte*>(start);

@@ -232,7 +232,7 @@ TEST(GpuDenoise, WithoutOpenClOnlyTheInstancesWork) {
     const WithoutOpenCl none;
     const cv::Mat1w frame = random_frame(two_tiles) * 0.9 + 1000;
     const Denoiser alone(gpu_params(frame.size()));
-    EXPECT_EQ(alone.created, tarn_no_opencl);
+    EXPECT_EQ(alone.created, 1001);
     EXPECT_EQ(alone.prepared, not_set_up);
     Denoiser split(gpu_params(frame.size(), ai_rggb, 1), "identity clear=0");
     EXPECT_EQ(split.handle->work_mode, AIDenoiseHandle::on_npu);

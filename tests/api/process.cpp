@@ -99,7 +99,9 @@ TEST(Process, WithoutMemoryAnywhereItFailsCleanly) {
             NOR_VRL_Uninit(&handle);
             asked = host::fail_allocation(0);
         });
-        EXPECT_TRUE(status == ok || asked >= n) << n;   // it can do with fewer workers
+        if (status != ok) {                             // it can do with fewer workers
+            EXPECT_TRUE(asked >= n && (status == no_memory || status == 1001)) << n << ": " << status;
+        }
         EXPECT_EQ(errors.size(), status == ok ? 0 : 1) << n;
     } while (n <= asked);
 
@@ -156,6 +158,10 @@ TEST(Process, TheLogSaysWhyItFailsOrWhatIsMissing) {
          [&] { return run({640, 480}, {.cancel = answer, .user_data = &canceller}); }},
         {"neuron_orders", "refuse", 1001, {"NOR_VRL_PreProcess", "status 1001"}, [&] { return set_up(1); }},
         {"neuron_orders", "identity", not_set_up, {"NOR_VRL_PreProcess", "mode has to be"}, [&] { return set_up(0); }},
+        {"neuron_orders", "identity", no_memory, {"NOR_VRL_PreProcess", "no room"}, [&] {
+            host::fail_allocation(2);          // the handle has the first one
+            return set_up(1);
+        }},
     };
     for (const auto& c : cases) {
         const Property set(c.property, c.value);
