@@ -97,6 +97,7 @@ int select_frames(std::span<_tag_RAWImage> frames, int range, int keep, const fa
 
     const auto [source, most] = sharpest(1, count);
     int replaced = 0;
+    log_at(2, "input[] counts frames of one exposure after sorting; 0 is the reference");
     for (size_t i = 1; i < frames.size(); ++i) {
         Look& look = looks[i];
         const float blur = float(std::abs(int64_t{most} - look.sharpness)) / float(most);
@@ -104,8 +105,8 @@ int select_frames(std::span<_tag_RAWImage> frames, int range, int keep, const fa
         log_at(2, "input[%d/%d] facelum:%f facelumException:%d", int(i), count, double(look.face_deviation),
                look.odd_face);
         if ((blur > 0.1f || look.odd_face) && replaced < count - keep) {
-            log_at(3, "input[%d/%d] frame has been checked blured,blurvalue:%f > blurthreshold:%f", int(i), count,
-                   double(blur), 0.1);
+            log_at(3, "input[%d/%d] frame has been checked blured,blurvalue:%f > blurthreshold:%f, "
+                      "replaced by input[%d]", int(i), count, double(blur), 0.1, int(source));
             if (look.odd_face) log_at(3, "input[%d/%d] frame has been checked facelumException", int(i), count);
             copy_samples(frames[source], frames[i]);
             ++replaced;
