@@ -4,18 +4,23 @@
  *     VrlContext* camera = NULL;
  *     NOR_VRL_Init(&camera, 1, width, height);          // 1: the camera mode
  *     NOR_VRL_PreProcess(camera);
- *     for (int i = 0; i < count; ++i) {                 // any number of bursts on one handle
- *         images.frame_index = i;
- *         NOR_VRL_AddOneInputInfo(camera, &info[i], &images);
+ *     while (take_burst()) {                            // any number of them
+ *         for (int i = 0; i < count; ++i) {
+ *             images.frame_index = i;
+ *             NOR_VRL_AddOneInputInfo(camera, &info[i], &images);
+ *         }
+ *         int status = NOR_VRL_Process(camera, NULL, &output, NULL, 0, &valid, NULL, NULL);
  *     }
- *     int status = NOR_VRL_Process(camera, NULL, &output, NULL, 0, &valid, NULL, NULL);
- *     NOR_VRL_PostProcess(camera);
+ *     NOR_VRL_PostProcess(camera);                      // undoes NOR_VRL_PreProcess
  *     NOR_VRL_Uninit(&camera);
  *
  * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. Take the darker
  * ones with less gain before you shorten the shutter: brightened noise passes for motion, and where something moves
- * the result comes from one of them alone. Of the darkest exposure only one frame is used: more of it gain nothing.
- * All frames and the output have one size, with even sides, and one format.
+ * the result comes from one of them alone. Short shutters also see LED lamps flicker, which leaves dark bands across
+ * the picture. Of the darkest exposure only one frame is used: more of it gain nothing.
+ *
+ * All frames and the output have one size, with even sides, and one format. Frames come without defective pixels:
+ * those would stay as coloured dots.
  *
  * The pipeline works on the caller's frames in place; they stay valid until NOR_VRL_Process returns, and hold anything
  * afterwards. Whatever its status, the burst is over then. NOR_VRL_PostProcess drops one that was only begun.
@@ -67,7 +72,7 @@ typedef struct VrlInputImages {
     int32_t frame_index; /* the frame that this call adds */
     int32_t frame_count; /* 1 .. 20 */
     KVIMOFFSCREEN images[VRL_MAX_FRAMES];
-    float ev[VRL_MAX_FRAMES]; /* exposure of each frame in EV, 0 being a normal one */
+    float ev[VRL_MAX_FRAMES]; /* a label: the exposures follow from shutter and gains */
     int32_t frame_flag[VRL_MAX_FRAMES]; /* not used */
 } VrlInputImages;
 
@@ -83,9 +88,10 @@ typedef struct VrlInputInfo {
     int32_t luxIndex;      /* higher in the dark */
     int32_t expIndex;      /* for debug files only */
     float adrc_gain;       /* 1: none. With the other two it picks the tuning */
-    int64_t bEnableLSC; /* 1: a burst needs it. Without lens shading, the table begins with a gain below 0.1 */
+    /* Lens shading: that of frame 0 is the burst's. Without any, the table begins with a gain below 0.1. */
+    int64_t bEnableLSC; /* 1: a burst needs it */
     int32_t nLscChannelLength[4]; /* for debug files only */
-    float flscTable[4][VRL_LSC_CELLS]; /* lens shading: 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
+    float flscTable[4][VRL_LSC_CELLS]; /* 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
 } VrlInputInfo;
 
 /* In px of the frames. The first four count, but none when one of them reaches beyond the frame. */
@@ -97,15 +103,15 @@ typedef struct VrlFaceInput {
     int32_t rotation;
 } VrlFaceInput;
 
-/* Look of the result. Without one (or without the magic word) the library picks its own by gain. A block of zeros isn't
- * that: it gives all noise back that the network took out. */
+/* Look of the result. Without a block, or without the magic word in it, the library picks its own by gain. Zeros behind
+ * the magic word aren't that: they bring back all the noise in brightness that the network took out. */
 typedef struct VrlTuningBlock {
     uint32_t magic; /* VRL_TUNING_MAGIC */
     int32_t reserved[2];
-    int32_t bright_ness;           /* -100 .. 100, as are the next four; 0: none */
+    int32_t bright_ness;           /* -100 .. 100, 0: none, like the next four. Above 10 it lifts highlights alone */
     int32_t curve_shadow;          /* darkens highlights */
     int32_t curve_mid;             /* lifts mid tones */
-    int32_t curve_highlight;       /* brightens highlights */
+    int32_t curve_highlight;       /* below 0 darkens highlights, above 0 only undoes an automatic darkening */
     int32_t curve_contrast;
     int32_t tone_contrast;         /* 0 .. 100, of the lifted shadows */
     int32_t tone_length;           /* how far shadows are lifted: 0 not at all, 9 usual, 50 the darkest 3.8 times */
@@ -129,9 +135,9 @@ typedef struct VrlContext VrlContext;
 /* Asked between the stages of a run, as (0, NULL, user_data): 0 goes on, 6 cancels.
  * It may be called from a worker thread as well as from the caller's own, and must not call the library.
  *
- * user_data isn't opaque: it must be null or point to at least 24 bytes. When the third pointer-sized word there isn't
- * null, the library replaces it by the address of the index of the reference frame, the one that the result is aligned
- * with; it is there as long as the handle. */
+ * user_data isn't opaque: with a callback it must be null or point to at least 24 bytes. When the third pointer-sized
+ * word there isn't null, the library replaces it by a pointer to an int32_t: the index of the reference frame, the one
+ * that the result is aligned with. It is there as long as the handle. */
 typedef int (*VrlCancelCallback)(int32_t progress, void* reserved, void* user_data);
 
 /* The camera mode is 1 or above. Some phones have a number of their own, with a tuning for their sensor.
@@ -148,6 +154,7 @@ NOR_VRL_API int NOR_VRL_AddOneInputInfo(VrlContext* context, const VrlInputInfo*
 NOR_VRL_API int NOR_VRL_Process(VrlContext* context, const VrlFaceInput* faces, VrlInputImages* output,
                                 const VrlTuningBlock* tuning, int32_t scene_mode, __tag_rect* crop,
                                 VrlCancelCallback cancel_callback, void* cancel_user_data);
+/* Corrects image 0. Before NOR_VRL_PreProcess a black level of 0 means 0, afterwards the usual one. */
 NOR_VRL_API int NOR_VRL_CorrectImage(VrlContext* context, const VrlInputInfo* info, VrlInputImages* images);
 NOR_VRL_API int NOR_VRL_PostProcess(VrlContext* context);
 NOR_VRL_API int NOR_VRL_Uninit(VrlContext** handle);
