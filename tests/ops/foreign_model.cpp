@@ -181,11 +181,17 @@ double transformed(const float* window, int taps, int position, double factor) {
     return sum;
 }
 
+// What a model says of its packed weights: their type, and their dimensions, which are the plain ones' or a count.
+struct Label {
+    DataType type;
+    bool counts = false;
+};
+
 // From output channel, input channel and tap into blocks of output channels, a matrix for each position.
-StoredWeights pack(const std::vector<float>& plain, Shape shape, uint32_t layout, DataType type, DataType named) {
+StoredWeights pack(const std::vector<float>& plain, Shape shape, uint32_t layout, DataType type, Label label) {
     const int taps = int(plain.size()) / inputs / outputs, positions = layout == 38 ? 16 : layout == 44 ? 64 : 1;
     const int depth = positions > 1 ? inputs : inputs * taps, width = layout == 20 ? 1 : type == f16 ? 8 : 4;
-    StoredWeights stored = {named, layout, shape};
+    StoredWeights stored = {label.type, layout, shape};
     for (int p = 0; p < positions; ++p)
         for (int first = 0; first < outputs; first += width)
             for (int k = 0; k < depth; ++k)
@@ -196,10 +202,11 @@ StoredWeights pack(const std::vector<float>& plain, Shape shape, uint32_t layout
                         stored.add(float(transformed(own + k * taps, taps, p, type == u8 ? 2 : 1)),
                                    type == u8 ? i16 : type);
                 }
+    if (label.counts) stored.shape = {1, 1, 1, int(stored.bytes.size() / (uint32_t(label.type) & 15))};
     return stored;
 }
 
-ForeignModel planar(DataType type, uint32_t layout, DataType named, uint32_t build) {
+ForeignModel planar(DataType type, uint32_t layout, Label label, uint32_t build) {
     const int window = layout == 35 ? 1 : 3, stride = layout == 37 ? 2 : 1, pad = window / 2;
     const ConvOptions conv = {.kernel = window, .stride = stride, .pad = pad};
     const PoolOptions pool = {.window = 3, .stride = 2, .pad = 1};
@@ -229,7 +236,7 @@ ForeignModel planar(DataType type, uint32_t layout, DataType named, uint32_t bui
     m.add({2, 172, 0x36f, 40, 0, s,
            {{48, 1}, {52, outputs}, {56, w}, {60, w}, {64, st}, {68, st}, {72, 1}, {76, 1}, {80, pd}, {84, pd},
             {88, pd}, {92, pd}, {100, 1}, {116, 2}, {120, halved}},
-           pack(kernels, {outputs, inputs, window, window}, layout, type, named)});
+           pack(kernels, {outputs, inputs, window, window}, layout, type, label)});
     m.add({4, 120, 0x6e, 36, element * outputs * uint32_t(s.h + 2) * up(size_t(s.w + 2), 8), p,
            {{32, 1}, {48, 3}, {52, 3}, {56, 2}, {60, 2}, {64, 1}, {68, 1}, {72, 1}, {76, 1}}});
     m.add({3, 96, 0x85, 36, element * uint32_t(2 * terms + results) + 32, y.shape,
@@ -238,7 +245,7 @@ ForeignModel planar(DataType type, uint32_t layout, DataType named, uint32_t bui
     return {"packed weights " + std::to_string(layout), type, x.shape, y.shape, x.data, y.data, m.finish()};
 }
 
-ForeignModel volume(DataType type, uint32_t layout, DataType named, uint32_t build) {
+ForeignModel volume(DataType type, uint32_t layout, Label label, uint32_t build) {
     const std::vector<float> kernels = pattern(outputs * inputs * 27, 7);
     Plain x({2, inputs, 5, 6, 3});
     x.data = pattern(x.data.size(), 3);
@@ -251,22 +258,26 @@ ForeignModel volume(DataType type, uint32_t layout, DataType named, uint32_t bui
     const uint32_t element = uint32_t(type) & 15, copy = layout == 45 ? 0 : element * inputs * 5 * 7 * 8;
     Writer m(type, x.shape, true, build);
     m.add({0x1ba, 192, 0x363, 40, copy + (layout == 44 ? (outputs + inputs) * 1024 : 16), y.shape, fields,
-           pack(kernels, {outputs, inputs, 3, 3, 3}, layout, type, named)});
+           pack(kernels, {outputs, inputs, 3, 3, 3}, layout, type, label)});
     return {"a volume's weights " + std::to_string(layout), type, x.shape, y.shape, x.data, y.data, m.finish()};
 }
 }
 
 std::vector<ForeignModel> foreign_models(uint32_t build) {
     std::vector<ForeignModel> all;
-    const auto add = [&](auto make, uint32_t layout, DataType type, DataType named) {
-        all.push_back(make(type, layout, named, build));
-        all.back().name += ", type " + std::to_string(uint32_t(type)) + " as " + std::to_string(uint32_t(named));
+    const auto add = [&](auto make, uint32_t layout, DataType type, Label label) {
+        all.push_back(make(type, layout, label, build));
+        all.back().name += ", type " + std::to_string(uint32_t(type)) + " as " + std::to_string(uint32_t(label.type));
+        if (label.counts) all.back().name += ", counted";
     };
     for (const uint32_t layout : {35, 36, 37, 38})
-        for (const DataType type : {f32, f16, u8}) add(planar, layout, type, type);
+        for (const DataType type : {f32, f16, u8}) add(planar, layout, type, {type});
     for (const uint32_t layout : {20, 32, 44, 45})
-        for (const DataType type : {f32, u8}) add(volume, layout, type, type);
-    add(planar, 38, u8, i16);
-    add(volume, 44, u8, i16);
+        for (const DataType type : {f32, u8}) add(volume, layout, type, {type});
+    for (const Label label : {Label{i16}, {i16, true}, {u8, true}}) {
+        add(planar, 38, u8, label);
+        add(volume, 44, u8, label);
+    }
+    add(planar, 38, f32, {f32, true});
     return all;
 }

@@ -227,28 +227,31 @@ TEST(Model, ShapesMayShrinkButNotOutgrowThePlan) {
 }
 
 TEST(Model, WeightsServeTheirOwnNumberOfInputs) {
-    const std::vector<float> w = whole_numbers(4 * 4 * 36, 1);
-    const Floats plane = Floats(w).first(4 * 4 * 9);
+    constexpr int inputs = 64;
+    const std::vector<float> w = whole_numbers(4 * inputs * 36, 1);
+    const auto of = [&](int outputs, int taps) { return Floats(w).first(size_t(outputs * inputs * taps)); };
     const std::function<Tensor(NetBuilder&, Tensor)> layers[] = {
-        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .direct = true}, plane); },
-        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3}, plane); },
-        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .layout = TarnLayout::winograd_3x3}, plane); },
-        [&](auto& b, auto x) { return deconv(b, x, {.kernel = 3}, plane); },
-        [&](auto& b, auto x) { return inner_product(b, x, {}, w); },
-        [&](auto& b, auto x) { return conv3d(b, x, {.kernel = 3}, Floats(w).first(4 * 4 * 27)); },
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .direct = true}, of(4, 9)); },
+        [&](auto& b, auto x) { return conv(b, x, {}, of(4, 1)); },
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3}, of(3, 9)); },
+        [&](auto& b, auto x) { return conv(b, x, {.kernel = 3, .layout = TarnLayout::winograd_3x3}, of(4, 9)); },
+        [&](auto& b, auto x) { return deconv(b, x, {.kernel = 3}, of(4, 9)); },
+        [&](auto& b, auto x) { return inner_product(b, x, {}, of(4, 36)); },
+        [&](auto& b, auto x) { return conv3d(b, x, {.kernel = 3}, of(3, 27)); },
     };
     for (const auto& describe : layers) {
         const bool deep = &describe == std::end(layers) - 1;
         NetBuilder b;
-        b.output(describe(b, b.input({1, 4, 6, 6, deep ? 3 : 1})));
+        b.output(describe(b, b.input({1, inputs, 6, 6, deep ? 3 : 1})));
         OpenNet opened(b.finish(Backend::cpu));
-        std::vector<float> input(4 * 6 * 6 * 3), result(4 * 8 * 8);
+        std::vector<float> input(inputs * 6 * 6 * 3), result(4 * 8 * 8);
         Tarn_Net_SetInputData(opened.net, 0, input.data());
         Tarn_Net_SetOutputData(opened.net, 0, result.data());
-        for (const int channels : {1, 2, 3, 4}) {
+        // Packed for 33, 48 or 63, some of these would take as much room.
+        for (const int channels : {1, 33, 48, 63, inputs}) {
             const int32_t dims[] = {1, channels, 6, 6, deep ? 3 : 1};
             Tarn_Net_SetInputShape(opened.net, 0, dims);
-            EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), channels == 4 ? tarn_ok : tarn_bad_argument)
+            EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), channels == inputs ? tarn_ok : tarn_bad_argument)
                 << &describe - layers << ", " << channels;
         }
     }

@@ -40,6 +40,11 @@ template <class Body> uint64_t with_conv_type(DataType type, Body&& body) {
     return type == DataType::u8 ? body.template operator()<uint8_t>() : 0;
 }
 
+// Weights without gaps or fillers, as outputs, inputs of a group, and the window.
+inline int64_t weight_count(const Shape& plain) {
+    return times(times(times(plain.n, plain.c), times(plain.h, plain.w)), plain.d);
+}
+
 struct CpuConvLayer {
     CpuConvLayer(TarnNet* net, uint32_t offset)
         : net(net), offset(offset), l(*at<ConvolutionLayer>(net, offset)), in(view(input(net, offset))),
@@ -56,9 +61,8 @@ struct CpuConvLayer {
         return in.type == DataType::f16 && !is_outline(in.data) && !has_half_arithmetic();
     }
     int groups() const { return depthwise ? 1 : l.group; }        // a depthwise kernel takes all at once
-    int64_t weight_count() const {
-        return times(times(out.shape.c, in.shape.c / l.group), times(l.kernel_h, l.kernel_w));
-    }
+    Shape weight_shape() const { return {out.shape.c, in.shape.c / l.group, l.kernel_h, l.kernel_w}; }
+    int64_t weight_count() const { return ops::weight_count(weight_shape()); }
 
     // Bytes find it in the word's lowest.
     template <class T> T border() const {
@@ -112,15 +116,18 @@ template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, u
     return unprepare_scratch<State>(net, state, layer, plan);
 }
 
-// Constant 0, stored as so many elements. Its dimensions are those of the plain weights, which take less room, or of
-// the packed ones. Transformed weights of bytes are elements of 16 bits, whichever of the two types they name.
+// Constant 0, stored as so many elements. Its dimensions are those of the plain weights, which take less room, or only
+// a count. Transformed weights of bytes are elements of 16 bits, whichever of the two types they name and count in.
 // Null: they are too few, or belong to another number of channels.
 template <class T, class Element = T>
-const T* packed_weights(TarnNet* net, uint32_t layer, int64_t plain_count, int64_t elements) {
+const T* packed_weights(TarnNet* net, uint32_t layer, const Shape& plain, int64_t elements) {
     const TarnTensor* const stored = constant(net, layer, 0);
     if (!stored || stored->data % sizeof(Element) != 0) return nullptr;
-    const int64_t count = element_count(*stored);
-    if (count != plain_count && count != elements) return nullptr;
+    const Shape own = shape_of(*stored);
+    const int64_t count = element_count(*stored), bytes = elements * int64_t(sizeof(Element) / sizeof(T));
+    const bool names_inputs = own == Shape{plain.n, own.c, plain.h, plain.w, plain.d};
+    const bool counts_all = count == weight_count(plain) || count == elements || count == bytes;
+    if (names_inputs ? own.c != plain.c : !counts_all) return nullptr;
     const bool names_shorts = sizeof(Element) > sizeof(T) && stored->type == DataType::i16;
     const uint64_t of_type = uint64_t(elements) * (names_shorts ? 1 : sizeof(Element) / sizeof(T));
     return static_cast<const T*>(stored_data(net, *stored, names_shorts ? DataType::i16 : type_of<T>, of_type));

@@ -62,7 +62,7 @@ template <class T> const T* find_weights(const CpuConvLayer& layer, const Packed
     const bool transformed = path.layout == TarnLayout::winograd_3x3;
     const auto find = transformed ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
     const WeightBlocks blocks = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c);
-    return find(layer.net, layer.offset, layer.weight_count(), blocks.elements());
+    return find(layer.net, layer.offset, layer.weight_shape(), blocks.elements());
 }
 
 // False: PReLU without slopes.
