@@ -35,6 +35,8 @@ TEST(Elements, BytesHoldToTheBit) {
          {"", u8, {138, 129, 128}, 128}},
         {"a sum that saturates", op_eltwise, {row({255, 0, 131}, 128), row({255, 0, 128}, 128)},
          "36: 0x800000 0x800000", {"", u8, {255, 0, 134}, 128}},
+        {"a sum beyond 32 bits", op_eltwise, {row({255, 0}), row({255, 0}), row({0, 255})},
+         "36: 0x600000 0x600000 -0x600000", {"", u8, {255, 0}}},
         {"a sum shifted to the left", op_eltwise, {row({3}), row({4})}, "36: 1 2 76: -2", {"", u8, {44}}},
         {"a product", op_eltwise, {row({3}), row({5})}, "32: 0 1 76: 1", {"", u8, {8}}},
         {"a product of many", op_eltwise, std::vector(9, row({255, 0, 101}, 100)), "32: 3 0x40000000 76: 30",

@@ -53,18 +53,18 @@ TEST(Model, NamesItsRecordsByIdAndAlignsItsConstants) {
 TEST(Model, ASumsOperandMayBecomeASingleSample) {
     NetBuilder b;
     const auto twice = [&](const Tensor x) { return scale(b, x, std::vector<float>{2, 2}); };
-    const Tensor first = b.input({1, 2, 2, 2}), second = b.input({1, 2, 2, 2});
+    const Tensor first = b.input({1, 2, 2, 3}), second = b.input({1, 2, 2, 3});
     b.output(eltwise(b, {twice(first), twice(second)}, Combine::sum));
     OpenNet opened(b.finish(Backend::cpu));
-    const std::vector<float> plane = {1, 2, 3, 4, 5, 6, 7, 8};
-    EXPECT_EQ(opened.run({plane, plane}), (std::vector<float>{4, 8, 12, 16, 20, 24, 28, 32}));
+    const std::vector<float> planes = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+    EXPECT_EQ(opened.run({planes, planes}), (std::vector<float>{4, 8, 12, 16, 20, 24, 28, 32, 36, 40, 44, 48}));
     for (const uint32_t single : {0u, 1u}) {
         OpenNet reshaped(b.finish(Backend::cpu));
         const int32_t dims[] = {1, 2, 1, 1, 1};
         EXPECT_EQ(Tarn_Net_SetInputShape(reshaped.net, single, dims), 0);
-        std::vector<std::vector<float>> inputs = {plane, plane};
+        std::vector<std::vector<float>> inputs = {planes, planes};
         inputs[single] = {10, 20};
-        EXPECT_EQ(reshaped.run(inputs), (std::vector<float>{22, 24, 26, 28, 50, 52, 54, 56})) << single;
+        EXPECT_EQ(reshaped.run(inputs), (std::vector<float>{22, 24, 26, 28, 30, 32, 54, 56, 58, 60, 62, 64})) << single;
     }
 
     NetBuilder thrice;
