@@ -149,6 +149,8 @@ TEST(Layers, RefuseWhatDoesNotFit) {
          [&](auto& b, auto x) {
              eltwise(b, {x}, Combine::sum, {.act = Act::prelu, .slopes = few});
          }},
+        {"factors for some of the channels", tarn_bad_argument,
+         [&](auto& b, auto x) { scale(b, x, Floats(few).first(3)); }},
         {"a whole plane with pads", tarn_bad_argument,
          [&](auto& b, auto x) {
              pool(b, x, {.pad = 1, .whole_plane = true});

@@ -5,6 +5,7 @@
 #include "cases/case.h"
 #include "common/check.h"
 #include "open_net.h"
+#include "ops/elements/elements.h"
 #include "ops/frame/image.h"
 
 namespace {
@@ -168,6 +169,31 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
 }
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
                          [](const auto& info) { return name_of(info.param); });
+
+// Shapes may change between runs; factors can't.
+TEST(Scale, TakesOnlyWhatItsFactorsWereMadeFor) {
+    const std::vector<float> factors(4 * 5 * 6, 1), input = factors;
+    for (const BackEnd& back_end : back_ends()) {
+        if (back_end.types.empty()) continue;
+        SCOPED_TRACE(back_end.name);
+        const std::shared_ptr<void> device = back_end.set_up ? back_end.set_up() : nullptr;
+        for (const size_t count : {size_t{4}, factors.size()}) {
+            NetBuilder b;
+            b.output(scale(b, b.input({1, 4, 5, 6}), Floats(factors).first(count)));
+            OpenNet opened(b.finish(back_end.id));
+            const auto status_at = [&](const Shape& shape) {
+                int32_t dims[dimensions];
+                write_shape(shape, dims);
+                Tarn_Net_SetInputShape(opened.net, 0, dims);
+                opened.run({input});
+                return opened.status;
+            };
+            EXPECT_EQ(status_at({1, 4, 5, 6}), tarn_ok);
+            EXPECT_EQ(status_at({1, 3, 5, 6}), tarn_bad_argument);
+            EXPECT_EQ(status_at({1, 4, 3, 6}), count == 4 ? tarn_ok : tarn_bad_argument);
+        }
+    }
+}
 
 // In types that no row lists, the cases are a sweep through layers that nobody has thought of.
 TEST(Builder, WhatItLetsPassRunsOnTheCpu) {

@@ -28,6 +28,12 @@ struct ScaleLayer {
 #pragma pack(pop)
 static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44);
 
+// As many elements may be those of a plane that has been turned. A row of them only has to be as long.
+bool is_for_each_element(const TarnTensor& factors, const Shape& x) {
+    const Shape own = shape_of(factors);
+    return own == x || size_t(std::max({own.n, own.c, own.h, own.w})) == x.elements();
+}
+
 template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T>& in, const ViewOf<T>& out) {
     const uint32_t activation = at<ScaleLayer>(net, layer)->activation;
     const TarnLayout form = constant(net, layer, 0)->layout;
@@ -35,9 +41,10 @@ template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T
     const bool by_channel = form == TarnLayout::plain;
     const int64_t count = by_channel ? in.shape.c : int64_t(in.shape.elements());
     const bool has_bias = constant_count(net, layer) > (Act(activation) == Act::prelu ? 2u : 1u);
-    const T* const factor = constant_data<T>(net, layer, 0, count);
+    const T* const factor = weight_data<T>(net, layer, count);
     const T* const bias = has_bias ? constant_data<T>(net, layer, 1, count) : nullptr;
-    if (!factor || (has_bias && !bias)) return tarn_bad_argument;
+    if (!factor || (has_bias && !bias) || !(by_channel || is_for_each_element(*constant(net, layer, 0), in.shape)))
+        return tarn_bad_argument;
 
     const auto of_channel = [&](int, int c) {
         const Lanes own_factor = splat(float(factor[c])), own_bias = splat(bias ? float(bias[c]) : 0);
@@ -59,8 +66,8 @@ int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<uint8_t>& in, const 
     const ScaleLayer& l = *at<ScaleLayer>(net, layer);
     const TarnTensor& factors = *constant(net, layer, 0);
     if (factors.type != DataType::u8 && factors.type != DataType::i32) return tarn_unsupported;
-    const uint8_t* const bytes = constant_data<uint8_t>(net, layer, 0, in.shape.c);
-    const int32_t* const words = constant_data<int32_t>(net, layer, 0, in.shape.c);
+    const uint8_t* const bytes = weight_data<uint8_t>(net, layer, in.shape.c);
+    const int32_t* const words = weight_data<int32_t>(net, layer, in.shape.c);
     const int32_t* const bias = constant_data<int32_t>(net, layer, 1, in.shape.c);
     if ((!bytes && !words) || (!bias && constant_count(net, layer) > 1) || !is_shift(l.shift)) return tarn_bad_argument;
     for (int c = 0; c < in.shape.c; ++c) {
@@ -103,7 +110,9 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const uint32_t activation = layer.parameters<ScaleLayer>().activation;
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.shape() == out.shape() && layer.constants() > 0, tarn_bad_argument);
-    const bool for_each_element = constant(layer.net, layer.layer, 0)->layout == TarnLayout::nchw;
+    const TarnTensor& stored = *constant(layer.net, layer.layer, 0);
+    const bool for_each_element = stored.layout == TarnLayout::nchw;
+    require(for_each_element || element_count(stored) == in.c, tarn_bad_argument);
     const bool has_bias = layer.constants() > (Act(activation) == Act::prelu ? 2u : 1u);
     const auto operand = [&](uint32_t i, DataType type) {
         return for_each_element ? layer.tensor(i, in.shape(), type) : layer.vector(i, in.c, type);
@@ -219,11 +228,12 @@ const Operator op_scale = {
 
 Tensor scale(NetBuilder& b, Tensor x, Floats factor, Floats bias, Act act, Floats slopes, Operator::Kernel kernel) {
     const Shape whole = b.shape(x);
-    const auto constant = [&](Role role, Floats data) {
-        if (factor.size() == size_t(whole.c)) return by_channel(role, data);
-        return Constant{role, data, whole, TarnLayout::nchw};
-    };
+    const bool for_each_element = factor.size() != size_t(whole.c);
+    require(!for_each_element || factor.size() == whole.elements(), tarn_bad_argument);
     require(bias.empty() || bias.size() == factor.size(), tarn_bad_argument);
+    const auto constant = [&](Role role, Floats data) {
+        return for_each_element ? Constant{role, data, whole, TarnLayout::nchw} : by_channel(role, data);
+    };
     std::vector<Constant> constants = {constant(Role::weights, factor)};
     if (!bias.empty()) constants.push_back(constant(Role::bias, bias));
     if (act == Act::prelu) constants.push_back(slopes_beside(b.record(x).type, slopes));
