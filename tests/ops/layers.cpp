@@ -219,6 +219,13 @@ TEST(Layers, RefuseWhatDoesNotFit) {
         b.output(pool(b, b.input({1, 4, 5, 6}), beside));
         EXPECT_EQ(guarded([&] { return b.finish(Backend::cpu), 0; }), tarn_bad_argument);
     }
+    for (const Pool3dOptions& beside : {Pool3dOptions{{.window = 3, .stride = 2, .pad = 3}},
+                                        Pool3dOptions{{.rounding = PoolRounding::up}, 2, 4},
+                                        Pool3dOptions{{}, 2, 1, 2}}) {
+        NetBuilder b;
+        b.output(pool3d(b, b.input({1, 4, 5, 6, 4}), beside));
+        EXPECT_EQ(guarded([&] { return b.finish(Backend::cpu), 0; }), tarn_bad_argument);
+    }
     // A pooling window may be too large: it is clipped.
     NetBuilder b;
     b.output(pool(b, b.input({1, 1, 2, 2}), {.window = 3, .stride = 2}));

@@ -2,6 +2,7 @@
 #pragma once
 #include <bit>
 
+#include "common/check.h"
 #include "ops/windows/windows.h"
 
 namespace ops {
@@ -16,8 +17,20 @@ template <class Layer> void write_pool_options(const PoolOptions& o, Layer& l) {
     l.ceiling = o.rounding == PoolRounding::up;
 }
 
-// Pads stand for 0. Whole types keep theirs as the bits of the word that is a float for other data.
-template <class Layer> void pad_with_zero_point(Finishing& f) {
-    if (is_quantised(f.in().type)) f.parameters<Layer>().pad_value = std::bit_cast<float>(int32_t{f.in().zero_point});
+inline bool meets_input(int in, int out, int window, int stride, int pad) {
+    return pad < window && (out - 1) * stride - pad < in;
+}
+
+// Refuses windows beside the input, which have no value that all back ends would agree on. Pads stand for 0: whole
+// types keep theirs as the bits of the word that is a float for other data.
+template <class Layer> void finish_pooling(Finishing& f) {
+    Layer& l = f.parameters<Layer>();
+    const Shape in = shape_of(f.in()), out = shape_of(f.out());
+    require(meets_input(in.h, out.h, l.window_h, l.stride_h, l.pad_top) &&
+                meets_input(in.w, out.w, l.window_w, l.stride_w, l.pad_left),
+            tarn_bad_argument);
+    if constexpr (requires { l.window_d; })
+        require(meets_input(in.d, out.d, l.window_d, l.stride_d, l.pad_front), tarn_bad_argument);
+    if (is_quantised(f.in().type)) l.pad_value = std::bit_cast<float>(int32_t{f.in().zero_point});
 }
 }

@@ -71,23 +71,14 @@ static bool divides_by_nine(const PoolingLayer& l) {
            l.stride_w == 1;
 }
 
-// A window beside the input has no value that all back ends would agree on.
-static bool meets_input(int in, int out, int window, int stride, int pad) {
-    return pad < window && (out - 1) * stride - pad < in;
-}
-
 static std::vector<Tensor> describe(NetBuilder& b, Tensor x, const PoolOptions& o, int outputs) {
     require_one_meaning(o);
     const auto finish = [=](Finishing& f) {
+        finish_pooling<PoolingLayer>(f);
         const PoolingLayer& l = f.parameters<PoolingLayer>();
-        const auto &in = f.in().dims, &out = f.out().dims;
-        require(meets_input(in[dim_h], out[dim_h], l.window_h, l.stride_h, l.pad_top) &&
-                    meets_input(in[dim_w], out[dim_w], l.window_w, l.stride_w, l.pad_left),
-                tarn_bad_argument);
         const bool on_cpu = f.backend == Backend::cpu, samples_alone = !o.count_pads && has_pads(l);
         require(outputs == 1 || !on_cpu || !is_quantised(f.in().type), tarn_unsupported);
         require(!on_cpu || !samples_alone || !divides_by_nine(l), tarn_unsupported);
-        pad_with_zero_point<PoolingLayer>(f);
     };
     const LayerDescription description = {.inputs = {x}, .outputs = outputs, .passes_range = true, .finish = finish};
     return b.add_layer(op_pooling, description, [&](void* layer) {

@@ -176,7 +176,7 @@ const Operator op_pooling3d = {"Pooling3D", &op_desc_type65, {.volume = &cpu_ker
 Tensor pool3d(NetBuilder& b, Tensor x, const Pool3dOptions& o) {
     const bool skips_pads = o.plane.kind == PoolKind::average && !o.plane.count_pads;
     require(!skips_pads || o.plane.rounding == PoolRounding::down, tarn_bad_argument);
-    const LayerDescription layer = {.inputs = {x}, .passes_range = true, .finish = pad_with_zero_point<Pooling3dLayer>};
+    const LayerDescription layer = {.inputs = {x}, .passes_range = true, .finish = finish_pooling<Pooling3dLayer>};
     return b.add<Pooling3dLayer>(op_pooling3d, layer, [&](Pooling3dLayer& l) {
         write_pool_options(o.plane, l);
         if (skips_pads) l.pad_mode = 1;
