@@ -12,12 +12,11 @@ struct Frames {
     std::vector<_tag_RAWImage> raw;
     std::vector<cv::Mat1w> before;
 
-    explicit Frames(const std::vector<double>& blur, double second_is_brighter = 1)
+    explicit Frames(const std::vector<double>& blur)
         : burst(shoot(
               {.size = {320, 240}, .ev = std::vector<float>(blur.size()), .shift = 0, .rotation = 0, .noise = false})) {
         for (size_t i = 0; i < blur.size(); ++i) {
             if (blur[i] > 0) cv::GaussianBlur(burst.frames[i], burst.frames[i], {}, blur[i]);
-            if (i == 1) burst.frames[i] = burst.frames[i] * second_is_brighter;
             before.push_back(burst.frames[i].clone());
             raw.push_back(burst.raw(i));
         }
@@ -37,9 +36,9 @@ TEST(SelectFrames, TheSharpestOfTheRangeComesFirst) {
 }
 
 TEST(SelectFrames, BlurredOnesBecomeTheBestOfTheRestUpToALimit) {
-    Frames frames({0, 5, 0.3, 5, 5});
-    EXPECT_EQ(select_frames(frames.raw, 5, 3, no_faces), 0);
-    for (const auto& [place, frame] : {std::pair(0, 0), {1, 2}, {2, 2}, {3, 2}, {4, 4}})
+    Frames frames({5, 0, 0.3, 5, 5});
+    EXPECT_EQ(select_frames(frames.raw, 5, 3, no_faces), 1);
+    for (const auto& [place, frame] : {std::pair(0, 1), {1, 2}, {2, 2}, {3, 2}, {4, 4}})
         EXPECT_TRUE(frames.holds(size_t(place), size_t(frame))) << place;
 }
 
@@ -54,11 +53,19 @@ TEST(SelectFrames, ATenthLessSharpIsTheLimit) {
     }
 }
 
+// The second frame is the sharpest, and too bright but for a part.
 TEST(SelectFrames, AFaceOfAnotherBrightnessDisqualifies) {
-    Frames frames({1, 0, 1, 1}, 1.5);
-    __tag_rect face = {40, 40, 280, 200};
-    EXPECT_EQ(select_frames(frames.raw, 4, 2, {1, &face, nullptr}), 0);
-    EXPECT_TRUE(frames.holds(1, 2));
-    face = {400, 300, 500, 400};       // beyond the frame there is nothing to compare
-    EXPECT_EQ(select_frames(frames.raw, 4, 2, {1, &face, nullptr}), 0);
+    const struct { __tag_rect face; size_t held[2]; } cases[] = {
+        {{40, 40, 280, 200}, {0, 2}}, {{80, 80, 160, 160}, {1, 0}},
+        {{400, 300, 500, 400}, {0, 1}}};       // beyond the frame there is nothing to compare
+    for (auto [face, held] : cases) {
+        Frames frames({0.35, 0, 0.35, 0.35});
+        cv::Mat1w& second = frames.burst.frames[1];
+        second += 450;
+        const cv::Rect part(80, 80, 80, 80);
+        frames.burst.clean[1](part).copyTo(second(part));
+        second.copyTo(frames.before[1]);
+        EXPECT_EQ(select_frames(frames.raw, 4, 2, {1, &face, nullptr}), held[0]) << face.left;
+        for (const size_t place : {0, 1}) EXPECT_TRUE(frames.holds(place, held[place])) << face.left << ' ' << place;
+    }
 }
