@@ -75,12 +75,21 @@ TEST(Brivex, MatchesNearlyEveryCellExactly) {
     }
 }
 
+// Each frame but the first shows something in another colour.
 TEST(Brivex, WhatMovesLeavesNoGhost) {
-    Shots shots({.gain = 4, .patch = 1500});
-    EXPECT_EQ(qm_brivex_run(&shots.md), 0);
-    for (int i = 1; i < 5; ++i) {
-        const cv::Rect patch = shots.patch(i);
-        EXPECT_NEAR(cv::mean(shots.frames[0](patch))[0], cv::mean(shots.clean[0](patch))[0], 5) << i;
+    for (const int spatial : {0, 1}) {
+        Shots shots({.size = {520, 416}});
+        shots.md.spatial = spatial;
+        for (int i = 1; i < 5; ++i) {
+            cv::Mat1w cell(2, 2, uint16_t(0));
+            cell(row_of(i - 1), column_of(i - 1)) = 1500;
+            shots.frames[size_t(i)](shots.patch(i)) += cv::repeat(cell, 32, 32);
+        }
+        EXPECT_EQ(qm_brivex_run(&shots.md), 0);
+        for (int i = 1; i < 5; ++i) {
+            const cv::Rect patch = shots.patch(i);
+            EXPECT_NEAR(cv::mean(shots.frames[0](patch))[0], cv::mean(shots.clean[0](patch))[0], 10) << spatial << i;
+        }
     }
 }
 

@@ -35,7 +35,6 @@ TexturedBurst::TexturedBurst(const ShotOptions& options)
         cv::warpAffine(scene, seen, to_frame, options.size, cv::INTER_CUBIC);
         cv::Mat1w frame(options.size), still(options.size);
         std::normal_distribution<double> normal;
-        if (i && options.patch) seen(patch(i)) += float(options.patch) / float(white - black);
         for (int y = 0; y < frame.rows; ++y)
             for (int x = 0; x < frame.cols; ++x) {
                 const double level = std::max(double(seen(y, x)), 0.0) * (white - black);

@@ -19,7 +19,6 @@ struct ShotOptions {
     double turn = 0;              // degrees, likewise
     float gain = 4;               // the sensor's
     float light = 0.25f;          // of full scale, on average
-    int patch = 0;                // counts: a square that much brighter, somewhere else in each frame but the first
 };
 
 struct TexturedBurst {
@@ -28,7 +27,11 @@ struct TexturedBurst {
     // From a place in frame 0 to the same thing in frame i.
     cv::Matx23d motion(int i) const;
 
-    static cv::Rect patch(int i) { return {200 + 150 * i, 300 + 100 * i, 160, 160}; }
+    // A place of its own for each frame but the first, where a test may let something appear.
+    cv::Rect patch(int i) const {
+        const int unit = options.size.height / 104;
+        return {(20 + 15 * i) * unit, (30 + 10 * i) * unit, 16 * unit, 16 * unit};
+    }
 
     // Away from what moved out of sight.
     cv::Rect middle() const { return {100, 100, options.size.width - 200, options.size.height - 200}; }
