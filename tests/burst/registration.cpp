@@ -60,7 +60,8 @@ TEST(Registration, AHandHeldBurstIsMergedOntoItsReference) {
     EXPECT_GT(gained, 7);                          // whole cells move: edges keep a little of the difference
 }
 
-TEST(Registration, GrayImagesHaveTheGainsIn) {
+// The right half is black. A second attempt, in even tones, takes more than a few points to replace the first one.
+TEST(Registration, GrayImagesHaveTheGainsInAndTheirMotionIsScaledUp) {
     const struct { int pattern, depth; cv::Size size, gray; float isp_gain; int level; } cases[] = {
         {QBP_RGGB, 14, {1000, 750}, {250, 186}, 1, 158}, {QBP_GRBG, 12, {5000, 4000}, {624, 500}, 1, 158},
         {QBP_GBRG, 10, {64, 64}, {16, 16}, 0.25f, 158}, {QBP_BGGR, 14, {64, 64}, {16, 16}, 1.5f, 211}};
@@ -74,17 +75,24 @@ TEST(Registration, GrayImagesHaveTheGainsIn) {
                 constexpr int light[] = {100, 50, 50, 200};   // R, Gr, Gb, B
                 frame(y, x) = uint16_t((64 + light[channel_at(c.pattern, 2 * (y & 1) + (x & 1))]) << (c.depth - 10));
             }
+        const int scale = c.size.width / c.gray.width;
+        frame.colRange(scale * c.gray.width / 2, frame.cols) = 1 << (c.depth - 4);
         KVIMOFFSCREEN image = {};
         convertRaw2Kvim(frame, &image, c.pattern, c.depth);
         HDRPHandle* handle = nullptr;
         QHDRP_HDRPLUS_Init(nullptr, QHDRP_conv_standard, &handle);
         QHDRP_SetParams(handle, gained);
-        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, {&image, 1}, {}, [&](In8 gray, int) {
+        int attempt = 0;
+        EXPECT_EQ(QHDRP_ProcessFrames_MT(handle, std::vector{image, image}, {}, [&](In8 gray, int) {
             EXPECT_EQ(gray.size(), c.gray);
+            const int level = attempt++ ? 127 : c.level;
             for (int y = 0; y < gray.rows; ++y)
-                for (const uint8_t level : gray.row(y)) EXPECT_EQ(level, c.level);
-            return [](Out8, int) { return std::nullopt; };
+                for (int x = 0; x < gray.cols; ++x) EXPECT_EQ(gray(y, x), x < gray.cols / 2 ? level : 0);
+            return [attempt](Out8, int) { return GrayAlignment{{.t = {6.0 * attempt, 0}}, {0, 0, 9, 9}, 9}; };
         }), 0);
+        EXPECT_EQ(attempt, 2);
+        EXPECT_EQ(handle->transform[1](0, 2), 6 * scale / 2) << c.size;      // in cells
+        EXPECT_EQ(handle->validRect.right, 9 * scale) << c.size;
         QHDRP_HDRPLUS_Uninit(handle);
     }
 }
