@@ -146,15 +146,19 @@ TEST(MfDenoise, CleansAHandHeldBurst) {
     }
 }
 
-// Light in parts of white; a display shows them nearly flat.
+// Light in parts of white; a display shows them nearly flat. The last scene is too faint to align by: there the noise
+// mustn't move what lies still.
 TEST(MfDenoise, AHandKeepsTheDetailOfFaintTexture) {
-    const struct { double light, stops; } cases[] = {{0.01, 0.6}, {0.3, 0.3}, {0.45, 0.6}, {0.7, 0.3}};
+    const struct { double light, stops, kept; } cases[] = {
+        {0.01, 0.6, 0.88}, {0.3, 0.3, 0.88}, {0.45, 0.6, 0.88}, {0.7, 0.3, 0.88}, {0.01, 0.2, 0}};
     for (const auto& c : cases) {
         ShootOptions options = {.size = {768, 576}, .ev = {0, 0, 0, 0}, .shift = 20};
         options.picture = natural_scene(options.size + cv::Size(scene_margin, scene_margin) * 2, c.light, c.stops);
         const double by_hand = detail(merge(shoot(options)));
         options.shift = options.rotation = 0;
-        EXPECT_GT(by_hand, 0.88 * detail(merge(shoot(options)))) << c.light << ", " << c.stops << " stops";
+        const double on_a_tripod = detail(merge(shoot(options)));
+        EXPECT_GT(on_a_tripod, 0.95) << c.light << ", " << c.stops << " stops";
+        EXPECT_GT(by_hand, c.kept * on_a_tripod) << c.light << ", " << c.stops << " stops";
     }
 }
 
