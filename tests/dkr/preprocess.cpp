@@ -89,28 +89,32 @@ TEST(Preprocess, RefusesWhatDoesntGoTogether) {
 }
 
 TEST(Preprocess, ABrightMiddleExposureJoinsTheMerge) {
-    for (const float gain : {4.0f, 16.0f}) {
+    // Its frames are taken with less gain than the others, for so much longer.
+    const struct { float gain, longer; bool joins; } cases[] = {{4, 2, true}, {16, 2, false}, {16, 4, true}};
+    for (const auto& [gain, longer, joins] : cases) {
         Burst run({0, 0, -2, -2, -4}, 12);
         for (_tag_RAWImage& frame : run.frames) frame.sensorGain = frame.totalGain = gain;
+        for (const size_t i : {2, 3}) {
+            run.frames[i].sensorGain /= longer;
+            run.frames[i].shutter *= longer;
+        }
         run.burst.frames[2].setTo(cv::mean(run.burst.frames[2]));  // the sharper one is frame 3
         BurstFrames sorted{.input = run.frames, .working = run.frames, .MFArray = {}, .HDRArray = {}, .copies = {}};
         ASSERT_EQ(preprocess(run.state, sorted, run.setup, &run.effect, {}), ok);
-        const bool joins = gain < 10;
         ASSERT_EQ(sorted.MFArray.size(), joins ? 3u : 2u);
         EXPECT_LT(run.setup.ref_idx, 2);                           // never the one that joins
         EXPECT_EQ(numbers(sorted.HDRArray)[0], 4);
         EXPECT_EQ(numbers(sorted.HDRArray)[1], 3);                 // the fusion's other frame stays in its place
         const cv::Mat brightest = samples(sorted.working.back()), third = samples(sorted.working[2]);
-        EXPECT_EQ(cv::mean(third)[0] - 1024 > 0.8 * (cv::mean(brightest)[0] - 1024), joins);
+        EXPECT_NEAR((cv::mean(third)[0] - 1024) / (cv::mean(brightest)[0] - 1024), joins ? 1 : 0.3, 0.1);
     }
 }
 
 TEST(Preprocess, TheMiddleExposureIsFusedWhicheverFrameIsSharper) {
-    // Frame 2 comes second in the order of exposure. It may leave part of its exposure to the digital gain.
-    const struct { size_t blurred; float isp_gain; } cases[] = {{2, 1}, {3, 1}, {3, 2}};
-    for (const auto& [blurred, isp_gain] : cases) {
-        SCOPED_TRACE(testing::Message() << blurred << ' ' << isp_gain);
-        const float ev = -2 - std::log2(isp_gain);
+    // Frame 2 comes second in the order of exposure. It may leave part of its exposure to the digital gain, or lack it.
+    const struct { size_t blurred; float ev, isp_gain; } cases[] = {{2, -2, 1}, {3, -2, 1}, {3, -3, 2}, {3, -2.2f, 1}};
+    for (const auto& [blurred, ev, isp_gain] : cases) {
+        SCOPED_TRACE(testing::Message() << blurred << ' ' << ev);
         Burst run(ShootOptions{.size = {640, 544}, .ev = {0, 0, ev, -2, -4}, .shift = 0, .rotation = 0});
         run.frames[2].ev = -2;
         run.frames[2].ispGain = isp_gain;
@@ -124,6 +128,7 @@ TEST(Preprocess, TheMiddleExposureIsFusedWhicheverFrameIsSharper) {
         const _tag_RAWImage& middle = sorted.HDRArray[1];
         const auto light = [&](const cv::Mat& frame) { return cv::mean(frame(patch))[0] - middle.blackLevel[0]; };
         EXPECT_NEAR(light(samples(middle)) * middle.ispGain / light(clean), 1, 0.15);
+        EXPECT_NEAR(middle.ev, ev + std::log2(isp_gain), 0.01);
         if (isp_gain > 1) continue;
         EXPECT_LT(noise_between(samples(middle), clean, patch), 0.85 * noise_between(taken, clean, patch));
         EXPECT_LT(noise_between(samples(middle), clean, texture), 2 * noise_between(taken, clean, texture));
