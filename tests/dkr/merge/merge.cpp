@@ -5,16 +5,18 @@
 #include "support/run_settings.h"
 
 TEST(Merge, ModuleByCameraModeFacesAndGain) {
-    struct { int mode, faces; float total_gain, isp_gain; int module; } cases[] = {
-        {515, 0, 16, 9, 1}, {8208, 0, 16, 9, 1}, {2324, 0, 16, 1, 0}, {2324, 1, 900, 9, 1},
-        {1391, 1, 255, 9, 1}, {1391, 1, 256, 1, 0},
-        {1428, 1, 900, 1.4f, 1}, {1428, 1, 16, 1.5f, 0}, {1, 0, 16, 1, 0}};
-    for (const auto& [mode, faces, total_gain, isp_gain, module] : cases)
-        EXPECT_EQ(chooseMFModule(faces, mode, total_gain, isp_gain), module) << mode;
+    const struct { std::vector<int> modes; int faces; float total_gain, isp_gain; int module; } cases[] = {
+        {{515, 516, 524, 528, 2312, 2319, 2329, 2337, 8208}, 0, 16, 9, 1},
+        {{1651, 1655, 2324, 2341, 2343}, 1, 900, 9, 1}, {{1, 1651, 1655, 2324, 2341, 2343}, 0, 16, 1, 0},
+        {{1391}, 1, 255, 9, 1}, {{1391}, 1, 256, 1, 0}, {{1428}, 1, 900, 1.4f, 1}, {{1428}, 1, 16, 1.5f, 0}};
+    for (const auto& [modes, faces, total_gain, isp_gain, module] : cases)
+        for (const int mode : modes) EXPECT_EQ(chooseMFModule(faces, mode, total_gain, isp_gain), module) << mode;
 }
 
 TEST(Merge, TooMuchDigitalGainComesAfterwards) {
-    struct { int mode; float isp_gain, missing; } cases[] = {{2324, 0.5f, 8}, {0, 4, 1}, {515, 2, 2}, {530, 1, 4}};
+    struct { int mode; float isp_gain, missing; } cases[] = {
+        {0, 4, 1}, {515, 2, 2}, {530, 1, 4}, {2324, 0.5f, 8}, {2329, 2, 2}, {2337, 2, 2}, {8199, 2, 2},
+        {8201, 0.5f, 8}};
     for (const auto& [mode, isp_gain, missing] : cases) {
         const RunSettings settings(mode);
         _tag_RAWImage frame = {};

@@ -26,16 +26,25 @@ TEST(RunBrivex, MergesAHandHeldBurst) {
         EXPECT_LE(cv::norm(merge.plane(left_out), noisy(left_out), cv::NORM_INF), 12) << left_out;
 }
 
-// Some cameras are less noisy than the gains tell: what differs more than their noise isn't merged.
+// Below a total gain, some cameras are less noisy than it tells: what differs more than their noise isn't merged.
 TEST(RunBrivex, CleanCamerasMergeLess) {
-    double noise[2];
-    for (const int mode : {0, 515}) {
-        Merge merge(alike(3));
+    const auto merged = [](int mode, float total_gain) {           // of a difference of 40
+        const cv::Mat3f dark(288 + 2 * scene_margin, 320 + 2 * scene_margin, cv::Vec3f::all(0.005f));
+        Merge merge({.size = {320, 288}, .ev = {0, 0}, .noise = false, .picture = dark});
+        merge.MFArray[0].totalGain = total_gain;
+        merge.burst.frames[1] += 40;
         const RunSettings settings(mode);
         EXPECT_EQ(run_brivex(merge.MFArray, merge.shading, true, merge.setup, merge.output), ok);
-        noise[mode == 515] = noise_between(merge.plane, merge.corrected(merge.burst.clean[0]), merge.burst.scene.dark);
+        const cv::Rect inside = as_rect(merge.setup.croprect);
+        return cv::mean(merge.plane(inside))[0] - cv::mean(merge.corrected(merge.taken)(inside))[0];
+    };
+    const double usual = merged(0, 1);
+    const struct { int mode; float clean_below; double part; } cases[] = {
+        {515, 60, 0.28}, {2324, 64, 0.34}, {2343, 60, 0.32}};
+    for (const auto& [mode, clean_below, part] : cases) {
+        EXPECT_NEAR(merged(mode, clean_below - 1) / usual, part, 0.03) << mode;
+        EXPECT_EQ(merged(mode, clean_below), usual) << mode;
     }
-    EXPECT_GT(noise[1], 1.1 * noise[0]);
 }
 
 TEST(RunBrivex, TheMiddleExposureIsFusedInPlace) {
