@@ -55,11 +55,12 @@ TEST(WholeRun, SoItDoesInOtherModesAndOnShortBursts) {
 
 // As on many sensors. A digital gain multiplies whatever black the merge doesn't know of.
 TEST(WholeRun, BlackLevelsMayDifferFromColourToColourAndFromFrameToFrame) {
-    const NightBurst even = shoot({.sensor_gain = 4, .isp_gain = 4});
+    const NightBurst even = shoot({.pattern = QBP_GBRG, .sensor_gain = 4, .isp_gain = 4});
     NightBurst uneven = even;
     for (int i = 0; i < int(even.frames.size()); ++i) {
         const cv::Mat1s more = (cv::Mat1s(2, 2) << i % 3 * 16, 16, 16, -16);       // 16: one level of 10 bits
-        for (int c = 0; c < 4; ++c) uneven.info[size_t(i)].blackLevel[c] += more(c / 2, c % 2);
+        for (int site = 0; site < 4; ++site)
+            uneven.info[size_t(i)].blackLevel[channel_at(QBP_GBRG, site)] += more(row_of(site), column_of(site));
         cv::Mat1w raised;
         cv::add(even.frames[size_t(i)], cv::repeat(more, 384, 512), raised, cv::noArray(), CV_16U);
         cv::min(raised, 16383, raised);
