@@ -1,4 +1,5 @@
 // Bursts through the whole pipeline, with the settings that the exported functions don't offer.
+#include "dkr/correct_image.h"
 #include "dkr/pipeline.h"
 #include "dkr/tuning.h"
 #include "support/sweep.h"
@@ -104,11 +105,22 @@ TEST(WholeRun, MoreFramesOfTheDarkestExposureDoNoHarm) {
         EXPECT_NEAR(grain(with_three, inside(patch)) / grain(with_one, inside(patch)), 1, 0.1) << patch;
 }
 
-TEST(WholeRun, TwoExposuresAreTooFewForTheDemosaicFusion) {
-    const NightBurst burst = shoot({.size = {64, 48}, .ev = {-3, -3, -3, -3, 0, 0}, .shift = 0, .rotation = 0});
+TEST(WholeRun, TwoExposuresAreTooFewForTheDemosaicFusionAndOneFrameComesBack) {
+    constexpr int mode = 515;              // leaves some of the lens shading at such a gain
+    constexpr float isp_gain = 2;
+    NightBurst burst = shoot(
+        {.size = {64, 48}, .ev = {-3, -3, -3, -3, 0, 0}, .isp_gain = isp_gain, .shift = 0, .rotation = 0});
     cv::Mat1w result;
-    for (const int camerastate : {0, 1, 2}) {
-        Pipeline pipeline({.size = burst.options.size, .camerastate = camerastate, .ai_workmode = 0});
+    // A tripod's burst is shorter by the time that it is refused.
+    for (const auto& [camerastate, frame] : {std::pair(0, 5), {1, 3}, {2, 5}}) {
+        Pipeline pipeline(
+            {.size = burst.options.size, .camerastate = camerastate, .cameramode = mode, .ai_workmode = 0});
         EXPECT_EQ(pipeline.run(burst, result), bad_argument) << camerastate;
+        cv::Mat1w corrected = burst.frames[size_t(frame)].clone();
+        _tag_RAWImage raw = burst.raw(size_t(frame));
+        raw.data = corrected[0];
+        _tag_NOR_LenshadingTable lsc = burst.lens_shading();
+        correct_raw_image(raw, lsc, shading_strength(mode, isp_gain));
+        EXPECT_EQ(cv::norm(result, corrected, cv::NORM_INF), 0) << camerastate;
     }
 }
