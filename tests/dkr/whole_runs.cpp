@@ -124,3 +124,19 @@ TEST(WholeRun, TwoExposuresAreTooFewForTheDemosaicFusionAndOneFrameComesBack) {
         EXPECT_EQ(cv::norm(result, corrected, cv::NORM_INF), 0) << camerastate;
     }
 }
+
+// Any answer but 0 ends the run at the second and the last question. At the others it has to be the one that cancels.
+TEST(WholeRun, WhatACallerAnswersCountsAtTwoQuestions) {
+    struct Caller { int64_t asked, at; void* reference; };         // the driver looks for the third word
+    const auto answer = [](int32_t, void*, void* user_data) {
+        Caller& caller = *static_cast<Caller*>(user_data);
+        return ++caller.asked == caller.at ? 7 : 0;
+    };
+    const NightBurst burst = shoot({.size = {320, 240}, .shift = 0, .rotation = 0});
+    Pipeline pipeline({.size = burst.options.size, .ai_workmode = 0});
+    cv::Mat1w result;
+    for (const auto& [at, status] : {std::pair(1, 0), {2, 7}, {3, 0}, {4, 0}, {5, 7}}) {
+        Caller caller = {0, at, nullptr};
+        EXPECT_EQ(pipeline.run(burst, result, {answer, &caller}), status) << at;
+    }
+}
