@@ -44,20 +44,29 @@ TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
     NEEDS_DENOISE();
     const NightBurst burst = shoot(photograph_at_night(1.0f / 2));
     Camera camera(burst.options.size);
-    VrlTuningBlock tuning = {};
-    tuning.magic = VRL_TUNING_MAGIC;
-    tuning.ai_intensity = tuning.ai_portrait_intensity = 100;
-    const Shot smooth = with_a_face(camera, burst, &tuning);
-    tuning.ai_portrait_intensity = 0;
-    const Shot grainy = with_a_face(camera, burst, &tuning);
-    ASSERT_EQ(smooth.status | grainy.status, ok);
+    const auto picture = [&](int intensity, int portrait_intensity) {      // 100: no grain
+        VrlTuningBlock tuning = {};
+        tuning.magic = VRL_TUNING_MAGIC;
+        tuning.ai_intensity = intensity;
+        tuning.ai_portrait_intensity = portrait_intensity;
+        const Shot shot = with_a_face(camera, burst, &tuning);
+        EXPECT_EQ(shot.status, ok);
+        return shot.picture;
+    };
+    const cv::Mat1w smooth = picture(100, 100), grainy_people = picture(100, 0), grainy_walls = picture(0, 100);
     const PhotographPlaces places(burst.options.size);
     // Between neighbours of one colour, against the brightness, which the fusion may choose a little otherwise.
     const auto roughness = [](const cv::Mat1w& raw, cv::Rect part) {
         return cv::norm(raw(part), raw(part + cv::Point(2, 0)), cv::NORM_L1) / cv::sum(raw(part))[0];
     };
-    const auto gained = [&](cv::Rect at) { return roughness(grainy.picture, at) / roughness(smooth.picture, at); };
-    EXPECT_GT(gained(places.face), 1.05);      // most of its roughness is its own
-    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) EXPECT_NEAR(gained(wall), 1, 0.02);
+    const auto gained = [&](const cv::Mat1w& grainy, cv::Rect at) {
+        return roughness(grainy, at) / roughness(smooth, at);
+    };
+    EXPECT_GT(gained(grainy_people, places.face), 1.05);      // most of its roughness is its own
+    EXPECT_NEAR(gained(grainy_walls, places.face), 1, 0.02);
+    for (const cv::Rect& wall : {places.left_of_head, places.right_of_head}) {
+        EXPECT_NEAR(gained(grainy_people, wall), 1, 0.02);
+        EXPECT_GT(gained(grainy_walls, wall), 1.1);
+    }
     EXPECT_EQ(with_a_face(camera, burst, nullptr, 45).status, bad_argument);
 }
