@@ -40,6 +40,13 @@ TEST(Portrait, TheMaskCoversThePersonAlsoInTheDark) {
     for (const float light : {1.0f / 2, 1.0f / 32}) expect_a_mask_of_the_person(light);
 }
 
+// Mode 516 merges all bursts as mode 1 does those with faces, and differs in nothing else.
+TEST(Portrait, AFaceChoosesTheMerge) {
+    const NightBurst burst = shoot({.size = {320, 240}});
+    Camera usual(burst.options.size), by_mode(burst.options.size, 516);
+    EXPECT_TRUE(same_pixels(with_a_face(usual, burst).picture, with_a_face(by_mode, burst).picture));
+}
+
 TEST(Portrait, PeopleGetAGrainOfTheirOwn) {
     NEEDS_DENOISE();
     const NightBurst burst = shoot(photograph_at_night(1.0f / 2));
