@@ -17,7 +17,7 @@
  * A burst has three exposures, more than 0.25 EV apart, and two frames or more at the brightest one. Take the darker
  * ones with less gain before you shorten the shutter: brightened noise passes for motion, and where something moves
  * the result comes from one of them alone. Short shutters also see LED lamps flicker, which leaves dark bands across
- * the picture. Of the darkest exposure only one frame is used: more of it gain nothing.
+ * the picture. Of the darkest exposure only one frame is used: more of them gain nothing.
  *
  * All frames and the output have one size, with even sides, and one format. Frames come without defective pixels:
  * those would stay as coloured dots.
@@ -87,7 +87,7 @@ typedef struct VrlInputInfo {
     float ispGain;         /* digital, not in the samples yet */
     int32_t luxIndex;      /* higher in the dark */
     int32_t expIndex;      /* for debug files only */
-    float adrc_gain;       /* 1: none. With the other two it picks the tuning */
+    float adrc_gain;       /* 1: none. With the other two gains it picks the tuning */
     /* Lens shading: that of frame 0 is the burst's. Without any, the table begins with a gain below 0.1. */
     int64_t bEnableLSC; /* 1: a burst needs it */
     int32_t nLscChannelLength[4]; /* for debug files only */
