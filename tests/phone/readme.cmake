@@ -30,7 +30,7 @@ file(READ ${project}/README.md readme)
 if(NOT readme MATCHES "\n    [^\n]*(cmake --preset phone[^&\n]*)")
     message(FATAL_ERROR "The README has no command for a phone")
 endif()
-execute_process(COMMAND sh -c "${CMAKE_MATCH_1} -B ${FOLDER}/build" WORKING_DIRECTORY ${project}
+execute_process(COMMAND sh -c "${CMAKE_MATCH_1} -B '${FOLDER}/build'" WORKING_DIRECTORY ${project}
     COMMAND_ERROR_IS_FATAL ANY)
 execute_process(COMMAND ${CMAKE_COMMAND} --build ${FOLDER}/build -- -t commands
     OUTPUT_VARIABLE commands COMMAND_ERROR_IS_FATAL ANY)
