@@ -245,14 +245,35 @@ TEST(Model, WeightsServeTheirOwnNumberOfInputs) {
         b.output(describe(b, b.input({1, inputs, 6, 6, deep ? 3 : 1})));
         OpenNet opened(b.finish(Backend::cpu));
         std::vector<float> input(inputs * 6 * 6 * 3), result(4 * 8 * 8);
-        Tarn_Net_SetInputData(opened.net, 0, input.data());
-        Tarn_Net_SetOutputData(opened.net, 0, result.data());
         // Packed for 33, 48 or 63, some of these would take as much room.
         for (const int channels : {1, 33, 48, 63, inputs}) {
             const int32_t dims[] = {1, channels, 6, 6, deep ? 3 : 1};
             Tarn_Net_SetInputShape(opened.net, 0, dims);
-            EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), channels == inputs ? tarn_ok : tarn_bad_argument)
-                << &describe - layers << ", " << channels;
+            for (const bool again : {false, true}) {          // the shape stays while the net is closed
+                if (again) opened.close(), opened.open();
+                Tarn_Net_SetInputData(opened.net, 0, input.data());
+                Tarn_Net_SetOutputData(opened.net, 0, result.data());
+                EXPECT_EQ(Tarn_Net_Forward(opened.net, nullptr), channels == inputs ? tarn_ok : tarn_bad_argument)
+                    << &describe - layers << ", " << channels << (again ? ", opened again" : "");
+            }
+        }
+    }
+}
+
+TEST(Model, PackedWeightsMayNameTheirRoundedDimensionsOrACount) {
+    const std::vector<float> w = whole_numbers(5 * 3 * 9, 1), image = whole_numbers(3 * 6 * 6, 2);
+    for (const int kernel : {1, 3}) {
+        const ConvOptions o = {.kernel = kernel,
+                               .layout = kernel == 1 ? TarnLayout::packed_1x1 : TarnLayout::winograd_3x3};
+        NetBuilder b;
+        b.output(conv(b, b.input({1, 3, 6, 6}), o, Floats(w).first(size_t(5 * 3 * kernel * kernel))));
+        Blobs model = b.finish(Backend::cpu);
+        const std::vector<float> result = OpenNet(model).run({image});
+        TarnNet* const graph = reinterpret_cast<TarnNet*>(model.graph.data());
+        TarnTensor& weights = *constant(graph, entries(graph, graph->layers)[0], 0);
+        for (const Shape& named : {Shape{5, 4, kernel, kernel}, Shape{8, 4, kernel, kernel}, Shape{1, 1, 1, 512}}) {
+            write_shape(named, weights.dims);
+            EXPECT_EQ(OpenNet(model).run({image}), result) << kernel << ", " << named.n << " x " << named.c;
         }
     }
 }

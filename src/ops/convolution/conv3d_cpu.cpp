@@ -103,10 +103,9 @@ uint64_t scratch(TarnNet* net, uint32_t offset) {
 }
 
 template <class T> const T* find_weights(const CpuConv3dLayer& layer, const Convolution<T>& c) {
-    const Conv3dLayer& l = layer.l;
-    const Shape plain = {layer.out.shape.c, layer.in.shape.c / l.group, l.kernel_h, l.kernel_w, l.kernel_d};
+    const auto count = [&](Conv3dLayout layout) { return times(conv3d_blocks(layout, c).elements(), layer.groups()); };
     const auto find = layer.layout == Conv3dLayout::winograd ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
-    return find(layer.net, layer.offset, plain, times(conv3d_blocks(layer.layout, c).elements(), layer.groups()));
+    return find(layer.net, layer.offset, count(Conv3dLayout::plain), count(layer.layout));
 }
 
 // False: PReLU without slopes. An unknown kind is none.
@@ -184,7 +183,8 @@ int tarn_conv3d_run(TarnNet* net, uint32_t state, uint32_t offset) {
     if (const int status = check_tensors(net, offset, {.takes_depth = true}))
         return status == tarn_no_data ? tarn_bad_argument : status;
     const CpuConv3dLayer layer(net, offset);
-    if (!net->weights || !layer.can_run()) return tarn_bad_argument;
+    if (!net->weights || !layer.can_run() || !has_its_inputs(*at<TarnConv3dState>(net, state), layer.in))
+        return tarn_bad_argument;
     const auto driver = type == DataType::u8 ? tarn_conv3d_int8_batch : tarn_conv3d_fp32_batch;
     for (int item = 0; item < layer.out.shape.n; ++item)
         if (const int status = driver(net, state, offset, item)) return status;
@@ -192,7 +192,11 @@ int tarn_conv3d_run(TarnNet* net, uint32_t state, uint32_t offset) {
 }
 
 constexpr auto tarn_conv3d_state_init = init_state<TarnConv3dState, 0x363>;
-constexpr auto tarn_conv3d_prepare = prepare_scratch<TarnConv3dState>;
+
+int tarn_conv3d_prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
+    keep_inputs<TarnConv3dState>(net, state, layer);
+    return prepare_scratch<TarnConv3dState>(net, state, layer, plan);
+}
 
 const TarnKernelRecord cpu_kernel_conv3d = {
     .record = {RecordKind::kernel, 0x363, sizeof(TarnConv3dState), tarn_conv3d_state_init, tarn_kernel_noop},

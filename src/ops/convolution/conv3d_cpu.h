@@ -11,7 +11,8 @@ extern const TarnKernelRecord cpu_kernel_conv3d;
 struct TarnConv3dState {
     Word tag;
     uint32_t scratch, scratch_size;
-    uint32_t reserved[7];
+    int32_t inputs;                   // that the weights are for
+    uint32_t reserved[6];
 };
 #pragma pack(pop)
 static_assert(sizeof(TarnConv3dState) == 40);

@@ -40,11 +40,6 @@ template <class Body> uint64_t with_conv_type(DataType type, Body&& body) {
     return type == DataType::u8 ? body.template operator()<uint8_t>() : 0;
 }
 
-// Weights without gaps or fillers, as outputs, inputs of a group, and the window.
-inline int64_t weight_count(const Shape& plain) {
-    return times(times(times(plain.n, plain.c), times(plain.h, plain.w)), plain.d);
-}
-
 struct CpuConvLayer {
     CpuConvLayer(TarnNet* net, uint32_t offset)
         : net(net), offset(offset), l(*at<ConvolutionLayer>(net, offset)), in(view(input(net, offset))),
@@ -61,8 +56,9 @@ struct CpuConvLayer {
         return in.type == DataType::f16 && !is_outline(in.data) && !has_half_arithmetic();
     }
     int groups() const { return depthwise ? 1 : l.group; }        // a depthwise kernel takes all at once
-    Shape weight_shape() const { return {out.shape.c, in.shape.c / l.group, l.kernel_h, l.kernel_w}; }
-    int64_t weight_count() const { return ops::weight_count(weight_shape()); }
+    int64_t weight_count() const {
+        return times(times(out.shape.c, in.shape.c / l.group), times(l.kernel_h, l.kernel_w));
+    }
 
     // Bytes find it in the word's lowest.
     template <class T> T border() const {
@@ -116,18 +112,22 @@ template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, u
     return unprepare_scratch<State>(net, state, layer, plan);
 }
 
-// Constant 0, stored as so many elements. Its dimensions are those of the plain weights, which take less room, or only
-// a count. Transformed weights of bytes are elements of 16 bits, whichever of the two types they name and count in.
-// Null: they are too few, or belong to another number of channels.
+// Packed weights don't tell how many inputs they are for: their dimensions may be those of the plain ones, rounded up,
+// or only a count. So the state keeps the number that the model is stored with, also while the net is closed.
+template <class State> void keep_inputs(TarnNet* net, uint32_t state, uint32_t layer) {
+    State& s = *at<State>(net, state);
+    if (!s.inputs && input_count(net, layer)) s.inputs = input(net, layer).dims[dim_c];
+}
+template <class State> bool has_its_inputs(const State& s, const TensorView& in) {
+    return !s.inputs || s.inputs == in.shape.c;               // 0: nobody has prepared the layer
+}
+
+// Constant 0, stored as so many elements. Transformed weights of bytes are elements of 16 bits, whichever of the two
+// types they name. Null: they are too few.
 template <class T, class Element = T>
-const T* packed_weights(TarnNet* net, uint32_t layer, const Shape& plain, int64_t elements) {
+const T* packed_weights(TarnNet* net, uint32_t layer, int64_t plain_count, int64_t elements) {
     const TarnTensor* const stored = constant(net, layer, 0);
-    if (!stored || stored->data % sizeof(Element) != 0) return nullptr;
-    const Shape own = shape_of(*stored);
-    const int64_t count = element_count(*stored), bytes = elements * int64_t(sizeof(Element) / sizeof(T));
-    const bool names_inputs = own == Shape{plain.n, own.c, plain.h, plain.w, plain.d};
-    const bool counts_all = count == weight_count(plain) || count == elements || count == bytes;
-    if (names_inputs ? own.c != plain.c : !counts_all) return nullptr;
+    if (!stored || stored->data % sizeof(Element) != 0 || element_count(*stored) < plain_count) return nullptr;
     const bool names_shorts = sizeof(Element) > sizeof(T) && stored->type == DataType::i16;
     const uint64_t of_type = uint64_t(elements) * (names_shorts ? 1 : sizeof(Element) / sizeof(T));
     return static_cast<const T*>(stored_data(net, *stored, names_shorts ? DataType::i16 : type_of<T>, of_type));

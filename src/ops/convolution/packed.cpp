@@ -13,7 +13,8 @@ struct TarnPackedConvState {
     Word tag;
     uint32_t scratch;
     SortedGroups* sorted;
-    uint32_t reserved[5];
+    int32_t inputs;                   // that the weights are for
+    uint32_t reserved[4];
     uint32_t scratch_size;
 };
 #pragma pack(pop)
@@ -62,7 +63,7 @@ template <class T> const T* find_weights(const CpuConvLayer& layer, const Packed
     const bool transformed = path.layout == TarnLayout::winograd_3x3;
     const auto find = transformed ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
     const WeightBlocks blocks = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c);
-    return find(layer.net, layer.offset, layer.weight_shape(), blocks.elements());
+    return find(layer.net, layer.offset, layer.weight_count(), blocks.elements());
 }
 
 // False: PReLU without slopes.
@@ -75,13 +76,13 @@ template <class T> bool find_activation(const CpuConvLayer& layer, PackedConvArg
     return args.slopes;
 }
 
-template <class T> int run(const CpuConvLayer& layer, const SortedGroups* sorted) {
+template <class T> int run(const CpuConvLayer& layer, const TarnPackedConvState& state) {
     const PackedPath* const path = accepted_path(layer);
     if (!path || !workspace_tensor(layer.net)->host || layer.lacks_arithmetic()) return tarn_unsupported;
-    if (!layer.can_run()) return tarn_bad_argument;
+    if (!layer.can_run() || !has_its_inputs(state, layer.in)) return tarn_bad_argument;
 
     PackedConvArgs<T> args = {layer.planes<T>(), 0, 0, nullptr, nullptr, nullptr};
-    args.sorted = of_group(sorted, 0);
+    args.sorted = of_group(state.sorted, 0);
     args.weights = find_weights<T>(layer, *path);
     if (!args.weights || !layer.find_bias(args)) return tarn_bad_argument;
     if (!layer.depthwise && args.bias_flag != 1) args.bias = nullptr;
@@ -120,12 +121,16 @@ bool takes_packed_record(TarnNet* net, uint32_t offset) {
 }
 
 constexpr auto tarn_conv_packed_init = init_state<TarnPackedConvState, 0x36f>;
-constexpr auto tarn_conv_packed_prepare = prepare_convolution<TarnPackedConvState, sort_groups>;
 constexpr auto tarn_conv_packed_reshape = reshape_within_plan;
+
+int tarn_conv_packed_prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
+    keep_inputs<TarnPackedConvState>(net, state, layer);
+    return prepare_convolution<TarnPackedConvState, sort_groups>(net, state, layer, plan);
+}
 
 int tarn_conv_packed_run(TarnNet* net, uint32_t state, uint32_t layer) {
     return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const TensorView&, const TensorView&) {
-        return run<T>({net, layer}, at<TarnPackedConvState>(net, state)->sorted);
+        return run<T>({net, layer}, *at<TarnPackedConvState>(net, state));
     });
 }
 
