@@ -56,6 +56,8 @@ TEST(Elements, BytesHoldToTheBit) {
          {"", u8, {0, 1, 1, 128}}},
         {"scale by bytes knows no zero points", op_scale, {row({10, 1}, 7), {"=1", u8, {12}, 10}, {"=1", i32, {-5}}},
          "36: 3 2", {"", u8, {10, 0}, 99}},
+        {"scale by bytes rounded up to four", op_scale, {row({10}), {"=1x4", u8, {12, 0, 0, 0}}}, "36: 1 3",
+         {"", u8, {15}}},
         {"dequantised", op_dequantize, {row({128, 130, 0}, 128, 0.5f)}, "", {"", f32, {0, 1, -64}}},
         {"normalized", op_normalize, {row({255, 0}, 9)}, "32: 127.0 48: 0.25", {"", f32, {32, -31.75}}},
     });
@@ -75,6 +77,12 @@ TEST(Elements, RealNumbersAtTheirEdges) {
         {"halves scaled, with floats for slopes", op_scale,
          {{"1x2x1x1", f16, {-4}}, {"=1x2@2", f16, {2}}, {"=1x2@2", f16, {1}}, {"=1x2@2", f32, {0.5, 0.25}}}, "44: 3",
          {"", f16, {-3.5, -1.75}}},
+        {"factors rounded up to four", op_scale, {{"1x2x1x2", f32, {1}}, {"=1x4@2", f32, {5, 6, 0, 0}}}, "",
+         {"", f32, {5, 5, 6, 6}}},
+        {"factors for each element of whole planes", op_scale, {{"1x2x1x2", f32, {1}}, {"=2x2@0", f32, {5, 6, 7, 8}}},
+         "", {"", f32, {5, 6, 7, 8}}},
+        {"factors for each element without an axis of items", op_scale,
+         {{"1x1x3x2", f32, {1}}, {"=1x3x2@0", f32, {5, 6, 7, 8, 9, 10}}}, "", {"", f32, {5, 6, 7, 8, 9, 10}}},
     });
 }
 
@@ -149,8 +157,6 @@ TEST(Elements, RefuseWhatDoesNotFit) {
         {"too few factors for each element", op_scale, {floats, {"=1x2@0", f32}}, "", to_floats},
         {"factors for larger planes", op_scale, {floats, {"=1x2x3x6@0", f32}}, "", to_floats},
         {"factors for planes on their side", op_scale, {floats, {"=1x2x5x3@0", f32}}, "", to_floats},
-        {"factors for more channels", op_scale, {floats, {"=1x3@2", f32}}, "", to_floats},
-        {"bytes with factors for more channels", op_scale, {bytes, {"=1x3@2", u8}}, "", to_bytes},
         {"a quotient of bytes", op_eltwise, {bytes, bytes}, "32: 6", to_bytes},
         {"bytes with a constant", op_eltwise, {bytes, {"=1x2@2", u8}}, "", to_bytes},
         {"a sum of bytes with one for a channel", op_eltwise, {bytes, {"1x2x1x1", u8}}, "", to_bytes},

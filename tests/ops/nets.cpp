@@ -170,7 +170,7 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
                          [](const auto& info) { return name_of(info.param); });
 
-// Shapes may change between runs; factors can't.
+// Shapes may change between runs; factors can't. Those of channels serve fewer, except on OpenCL, where no layer does.
 TEST(Scale, TakesOnlyWhatItsFactorsWereMadeFor) {
     const std::vector<float> factors(4 * 5 * 6, 1), input = factors;
     for (const BackEnd& back_end : back_ends()) {
@@ -189,8 +189,9 @@ TEST(Scale, TakesOnlyWhatItsFactorsWereMadeFor) {
                 return opened.status;
             };
             EXPECT_EQ(status_at({1, 4, 5, 6}), tarn_ok);
-            EXPECT_EQ(status_at({1, 3, 5, 6}), tarn_bad_argument);
-            EXPECT_EQ(status_at({1, 4, 3, 6}), count == 4 ? tarn_ok : tarn_bad_argument);
+            const bool by_channel = count == 4, serves_fewer = by_channel && back_end.id != Backend::opencl;
+            EXPECT_EQ(status_at({1, 3, 5, 6}), serves_fewer ? tarn_ok : tarn_bad_argument);
+            EXPECT_EQ(status_at({1, 4, 3, 6}), by_channel ? tarn_ok : tarn_bad_argument);
         }
     }
 }

@@ -28,10 +28,16 @@ struct ScaleLayer {
 #pragma pack(pop)
 static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44);
 
-// As many elements may be those of a plane that has been turned. A row of them only has to be as long.
+// As many factors may be those of planes that have been turned since: their axes have to be those of x, in order. Some
+// may be joined, as 2 x 15 for 2 x 3 x 5.
 bool is_for_each_element(const TarnTensor& factors, const Shape& x) {
-    const Shape own = shape_of(factors);
-    return own == x || size_t(std::max({own.n, own.c, own.h, own.w})) == x.elements();
+    int next = 0;
+    for (int axis = dim_n; axis <= dim_w; ++axis) {
+        int64_t joined = 1;
+        while (joined < factors.dims[axis] && next <= dim_w) joined *= x[next++];
+        if (joined != factors.dims[axis]) return false;
+    }
+    return true;
 }
 
 template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T>& in, const ViewOf<T>& out) {
@@ -41,7 +47,7 @@ template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T
     const bool by_channel = form == TarnLayout::plain;
     const int64_t count = by_channel ? in.shape.c : int64_t(in.shape.elements());
     const bool has_bias = constant_count(net, layer) > (Act(activation) == Act::prelu ? 2u : 1u);
-    const T* const factor = weight_data<T>(net, layer, count);
+    const T* const factor = by_channel ? constant_data<T>(net, layer, 0, count) : weight_data<T>(net, layer, count);
     const T* const bias = has_bias ? constant_data<T>(net, layer, 1, count) : nullptr;
     if (!factor || (has_bias && !bias) || !(by_channel || is_for_each_element(*constant(net, layer, 0), in.shape)))
         return tarn_bad_argument;
@@ -66,8 +72,8 @@ int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<uint8_t>& in, const 
     const ScaleLayer& l = *at<ScaleLayer>(net, layer);
     const TarnTensor& factors = *constant(net, layer, 0);
     if (factors.type != DataType::u8 && factors.type != DataType::i32) return tarn_unsupported;
-    const uint8_t* const bytes = weight_data<uint8_t>(net, layer, in.shape.c);
-    const int32_t* const words = weight_data<int32_t>(net, layer, in.shape.c);
+    const uint8_t* const bytes = constant_data<uint8_t>(net, layer, 0, in.shape.c);
+    const int32_t* const words = constant_data<int32_t>(net, layer, 0, in.shape.c);
     const int32_t* const bias = constant_data<int32_t>(net, layer, 1, in.shape.c);
     if ((!bytes && !words) || (!bias && constant_count(net, layer) > 1) || !is_shift(l.shift)) return tarn_bad_argument;
     for (int c = 0; c < in.shape.c; ++c) {
@@ -110,9 +116,7 @@ void on_vulkan(const VulkanLayer& layer, VulkanState& state) {
     const uint32_t activation = layer.parameters<ScaleLayer>().activation;
     const VulkanTensor in = layer.in(), out = layer.out();
     require(in.shape() == out.shape() && layer.constants() > 0, tarn_bad_argument);
-    const TarnTensor& stored = *constant(layer.net, layer.layer, 0);
-    const bool for_each_element = stored.layout == TarnLayout::nchw;
-    require(for_each_element || element_count(stored) == in.c, tarn_bad_argument);
+    const bool for_each_element = constant(layer.net, layer.layer, 0)->layout == TarnLayout::nchw;
     const bool has_bias = layer.constants() > (Act(activation) == Act::prelu ? 2u : 1u);
     const auto operand = [&](uint32_t i, DataType type) {
         return for_each_element ? layer.tensor(i, in.shape(), type) : layer.vector(i, in.c, type);
