@@ -125,7 +125,7 @@ TEST(Segmentation, TakesTheCpuWhereADriverFails) {
     EXPECT_EQ(Segmentation(5070).status, ok);
     const int calls = test_opencl::fail_call(0);
     for (const int n : {calls / 4, calls / 2}) {
-        test_opencl::fail_call(n, 2);          // the engine tries some calls again
+        test_opencl::fail_call(n, calls);      // from there on: some calls are tried again, or may fail
         Segmentation model(5070);
         test_opencl::fail_call(0);
         ASSERT_EQ(model.status, ok);
