@@ -192,11 +192,7 @@ int tarn_conv3d_run(TarnNet* net, uint32_t state, uint32_t offset) {
 }
 
 constexpr auto tarn_conv3d_state_init = init_state<TarnConv3dState, 0x363>;
-
-int tarn_conv3d_prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
-    keep_inputs<TarnConv3dState>(net, state, layer);
-    return prepare_scratch<TarnConv3dState>(net, state, layer, plan);
-}
+constexpr auto tarn_conv3d_prepare = prepare_packed<TarnConv3dState, prepare_scratch<TarnConv3dState>>;
 
 const TarnKernelRecord cpu_kernel_conv3d = {
     .record = {RecordKind::kernel, 0x363, sizeof(TarnConv3dState), tarn_conv3d_state_init, tarn_kernel_noop},

@@ -114,9 +114,10 @@ template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, u
 
 // Packed weights don't tell how many inputs they are for: their dimensions may be those of the plain ones, rounded up,
 // or only a count. So the state keeps the number that the model is stored with, also while the net is closed.
-template <class State> void keep_inputs(TarnNet* net, uint32_t state, uint32_t layer) {
+template <class State, auto prepare> int prepare_packed(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
     State& s = *at<State>(net, state);
     if (!s.inputs && input_count(net, layer)) s.inputs = input(net, layer).dims[dim_c];
+    return prepare(net, state, layer, plan);
 }
 template <class State> bool has_its_inputs(const State& s, const TensorView& in) {
     return !s.inputs || s.inputs == in.shape.c;               // 0: nobody has prepared the layer

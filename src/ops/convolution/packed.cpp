@@ -121,12 +121,9 @@ bool takes_packed_record(TarnNet* net, uint32_t offset) {
 }
 
 constexpr auto tarn_conv_packed_init = init_state<TarnPackedConvState, 0x36f>;
+constexpr auto tarn_conv_packed_prepare =
+    prepare_packed<TarnPackedConvState, prepare_convolution<TarnPackedConvState, sort_groups>>;
 constexpr auto tarn_conv_packed_reshape = reshape_within_plan;
-
-int tarn_conv_packed_prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
-    keep_inputs<TarnPackedConvState>(net, state, layer);
-    return prepare_convolution<TarnPackedConvState, sort_groups>(net, state, layer, plan);
-}
 
 int tarn_conv_packed_run(TarnNet* net, uint32_t state, uint32_t layer) {
     return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const TensorView&, const TensorView&) {
