@@ -15,7 +15,7 @@ inline std::array<float, 256> gaussian_weights(int centre, Flat flat) {
     for (int level = 0; level < 256; ++level) {
         const float d = float(level - centre) / width;
         const bool on_flat = (flat == Flat::below && level < centre) || (flat == Flat::above && level >= centre);
-        weights[size_t(level)] = on_flat ? 1 : std::exp(-(d * d));
+        weights[size_t(level)] = on_flat ? 1 : float(std::exp(-double(d * d)));
     }
     return weights;
 }

@@ -16,7 +16,7 @@ void build_nlm_weight_table(uint8_t (&table)[512], float strength) {
     for (int j = 0; j < 512; ++j) {
         const float distance = float(j) * 0.0625f;
         const int i = std::min(to_int(distance * distance), last);
-        const int e = to_int(std::exp(float(-i) / strength) * 255 + 0.5f);
+        const int e = to_int(std::exp(double(float(-i) / strength)) * 255 + 0.5);
         table[j] = 0;
         for (const int limit : {1, 3, 6, 13, 25, 58, 120, 240}) table[j] += e > limit;
     }

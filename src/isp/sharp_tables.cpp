@@ -60,10 +60,10 @@ void build_detail_gain_table(uint8_t (&table)[128], float sigma, int peak, int b
         if (i >= n) {
             table[i] = table[n - 1];
         } else if (i <= n - 34) {
-            table[i] = to_int<uint8_t>((1 - std::exp(-float(i * i) / (2 * sigma * sigma))) * float(peak) + 0.5f);
+            table[i] = to_int<uint8_t>((1 - std::exp(-i * i / (2 * double(sigma) * double(sigma)))) * peak + 0.5);
         } else {
             const int k = n + 10 - i;
-            const double above_base = 1 - double(std::exp(-float(k * k) / 800)) - 0.113;
+            const double above_base = 1 - std::exp(-k * k / 800.0) - 0.113;
             table[i] = to_int<uint8_t>(above_base * (peak - base) + base + 0.5);
         }
     }

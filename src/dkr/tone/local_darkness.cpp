@@ -128,7 +128,7 @@ void ltm_base_layer(MemMgrHandle manager, In16 linear, OutS16 darkness) {
     const OutS16 contrast(contrast_memory.data(), linear.rows, linear.cols);    // against them; first its square
 
     std::array<int16_t, 4096> logarithm;
-    for (size_t i = 0; i < logarithm.size(); ++i) logarithm[i] = int16_t(1024 * std::log(float(i + 30)));
+    for (size_t i = 0; i < logarithm.size(); ++i) logarithm[i] = int16_t(1024 * float(std::log(double(i + 30))));
     const auto each_pixel = [&](auto&& body) {
         parallel_rows(linear.rows, [&](int y) {
             for (int x = 0; x < linear.cols; ++x) body(y, x);
