@@ -81,7 +81,7 @@ typedef struct VrlInputInfo {
     int32_t reserved[21];
     int32_t reserved_b[4];
     int32_t blackLevel[4]; /* order: R, Gr, Gb, B; 0 stands for the usual level of the bit depth */
-    float channelGain[4];  /* white balance of each site of the 2 x 2 cell, row by row */
+    float channelGain[4];  /* white balance of each site of the 2 x 2 cell, row by row, relative to green: that is 1 */
     float shutter;         /* in any unit. The exposure is shutter * sensorGain * ispGain */
     float sensorGain;      /* in the samples already */
     float ispGain;         /* digital, not in the samples yet */
@@ -91,7 +91,7 @@ typedef struct VrlInputInfo {
     /* Lens shading: that of frame 0 is the burst's. Without any, the table begins with a gain below 0.1. */
     int64_t bEnableLSC; /* 1: a burst needs it */
     int32_t nLscChannelLength[4]; /* for debug files only */
-    float flscTable[4][VRL_LSC_CELLS]; /* 17 x 17 gains, row by row, for each of R, Gr, Gb, B */
+    float flscTable[4][VRL_LSC_CELLS]; /* 17 x 17 gains, row by row, for each of R, Gr, Gb, B. Gb takes those of Gr */
 } VrlInputInfo;
 
 /* In px of the frames. The first four count, but none when one of them reaches beyond the frame. */
@@ -113,7 +113,7 @@ typedef struct VrlTuningBlock {
     int32_t curve_mid;             /* lifts mid tones */
     int32_t curve_highlight;       /* below 0 darkens highlights, above 0 only undoes an automatic darkening */
     int32_t curve_contrast;
-    int32_t tone_contrast;         /* 0 .. 100, of the lifted shadows */
+    int32_t tone_contrast;         /* 0 .. 100, of the lifted shadows: 50 undoes a usual lift in the darkest */
     int32_t tone_length;           /* how far shadows are lifted: 0 not at all, 9 usual, 50 the darkest 3.8 times */
     int32_t ai_intensity;          /* 0 .. 100: how much of the denoising stays */
     int32_t ai_portrait_intensity; /* the same for people */
@@ -133,6 +133,7 @@ typedef struct LibVersion {
 typedef struct VrlContext VrlContext;
 
 /* Asked between the stages of a run, as (0, NULL, user_data): 0 goes on, 6 cancels.
+ * Any other answer ends the run too if it keeps coming, and becomes its status.
  * It may be called from a worker thread as well as from the caller's own, and must not call the library.
  *
  * user_data isn't opaque: with a callback it must be null or point to at least 24 bytes. When the third pointer-sized
