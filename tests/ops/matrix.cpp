@@ -58,6 +58,20 @@ TEST(Matrix, RefusesWhatDoesNotFit) {
     }
 }
 
+// Its planes are rounded up, but behind its last row there is nothing.
+TEST(Matrix, AConstantMayBeTheEndOfTheWeights) {
+    NetBuilder b;
+    const std::vector<float> matrix = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+    b.output(matmul(b, b.input({1, 1, 1, 3}), {matrix, {1, 1, 3, 3}}));
+    Blobs model = b.finish(Backend::cpu);
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(model.graph.data());
+    TarnTensor& stored = *constant(graph, entries(graph, graph->layers)[0], 0);
+    stored.align[1] = 4;
+    graph->weights_size = stored.data - 8 + uint32_t(matrix.size() * sizeof(float));
+    model.weights.resize(graph->weights_size);
+    EXPECT_EQ(OpenNet(model).run({{1, 0, 2}}), (std::vector<float>{15, 18, 21}));
+}
+
 // So deep that the right matrix is staged in parts, whose size goes up and down with the depth.
 TEST(Matrix, ADeepProductTakesEverySmallerInput) {
     constexpr int deepest = 340, columns = 210;

@@ -15,8 +15,7 @@ const void* stored_data(const TarnNet* net, const TarnTensor& tensor, DataType t
 
 TensorView stored_view(const TarnNet* net, const TarnTensor& tensor, DataType type) {
     TensorView stored = planar_view(tensor);
-    const uint64_t elements = uint64_t(times(stored.step[dim_n], stored.shape.n));
-    stored.data = const_cast<void*>(stored_data(net, tensor, type, elements));
+    stored.data = const_cast<void*>(stored_data(net, tensor, type, used_bytes(stored) / element_size(type)));
     return stored;
 }
 

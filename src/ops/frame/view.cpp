@@ -66,7 +66,10 @@ TensorView view(const TarnTensor& t) {
 
 uint64_t used_bytes(const TensorView& v) {
     ptrdiff_t last = 0;
-    for (int axis = 0; axis < dimensions; ++axis) last += times(ptrdiff_t{v.shape[axis]} - 1, v.step[axis]);
+    for (int axis = 0; axis < dimensions; ++axis) {
+        if (v.shape[axis] < 1) return 0;
+        last += times(ptrdiff_t{v.shape[axis]} - 1, v.step[axis]);
+    }
     return uint64_t(last + 1) * element_size(v.type);
 }
 
