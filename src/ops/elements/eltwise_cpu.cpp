@@ -58,6 +58,13 @@ public:
         all[count++] = {TensorView{const_cast<T*>(values), out.type, {}, {0, 1}}, 1, true};
     }
 
+    // The second half in turns with the first, and an odd operand last.
+    void take_halves_in_turns() {
+        const auto given = all;
+        const size_t half = count / 2;
+        for (size_t k = 0; k < 2 * half; ++k) all[k] = given[k % 2 ? k / 2 : half + k / 2];
+    }
+
     // Calls visit(from, to, count) for each run of the output, with its beginning in each operand.
     template <class Visit> void each_run(Visit&& visit) const {
         const TensorView* sparsest = &out;
@@ -112,7 +119,7 @@ template <class T, class With> void combine(const Operands<T>& operands, With wi
     });
 }
 
-template <class T> int run_real(TarnNet* net, uint32_t layer, const ViewOf<T>& out, bool may_broadcast) {
+template <class T> int run_real(TarnNet* net, uint32_t layer, const ViewOf<T>& out, bool is_volume) {
     using enum Combine;
     const EltwiseLayer& l = *at<EltwiseLayer>(net, layer);
     const Combine operation = operation_of(l);
@@ -121,8 +128,9 @@ template <class T> int run_real(TarnNet* net, uint32_t layer, const ViewOf<T>& o
     if (operation != product && operation != sum && operation != max && !divides) return tarn_unsupported;
 
     Operands<T> operands(out);
-    if (!operands.add_inputs(net, layer, {may_broadcast, inputs == 2 && (operation == product || divides)}))
+    if (!operands.add_inputs(net, layer, {!is_volume, inputs == 2 && (operation == product || divides)}))
         return tarn_bad_argument;
+    if (is_volume) operands.take_halves_in_turns();           // sums in another order round otherwise
     if (inputs == 1) {
         const T* const constants = constant_data<T>(net, layer, 0, out.shape.c);
         if (!constants || operation == max) return tarn_bad_argument;
@@ -220,7 +228,7 @@ int cpu_eltwise_run(TarnNet* net, uint32_t, uint32_t layer) {
     const bool in_floats = input_count(net, layer) > 2 && net->version[3] <= last_build_with_float_sums;
     return run_as<float, Half, uint8_t>(net, layer, {}, [&]<class T>(const ViewOf<T>&, const ViewOf<T>& out) {
         if constexpr (is_byte<T>) return cpu_eltwise_run_q8(net, layer, out, in_floats);
-        else return run_real(net, layer, out, true);
+        else return run_real(net, layer, out, false);
     });
 }
 
@@ -231,7 +239,7 @@ int run_5d(TarnNet* net, uint32_t, uint32_t layer) {
     const auto body = [&]<class T>(const ViewOf<T>&, const ViewOf<T>& out) -> int {
         if constexpr (is_byte<T>) return cpu_eltwise_run_q8(net, layer, out, false);
         else if (input_count(net, layer) < 2 || Act(l.activation) > Act::relu) return tarn_bad_argument;
-        else return run_real(net, layer, out, false);
+        else return run_real(net, layer, out, true);
     };
     return run_as<float, uint8_t>(net, layer, {.takes_depth = true}, body);
 }
