@@ -291,6 +291,7 @@ struct Stored {
     TarnConvDirectState& state() { return *at<TarnConvDirectState>(net, l().head.state); }
     TarnTensor& workspace() { return tensor_at(net, net->workspace_tensor); }
     TarnTensor& constant(size_t i) { return *ops::constant(net, layer, i); }
+    void drop_bias() { l().head.constants = {entries(net, l().head.constants)[0], 1}; }
 
     OpenNet opened;
     TarnNet* net;
@@ -333,6 +334,8 @@ TEST(Convolution, StoredLayersAreRefusedOrRunAlike) {
         {"activation 4", f32, packed, 101, [](Stored& s) { s.l().activation = 4; }},
         {"activation 4 of bytes", u8, packed, 0, [](Stored& s) { s.l().activation = 4; }},
         {"activation -1", f32, packed, 0, [](Stored& s) { s.l().activation = ~0u; }},
+        {"weights alone, with a bias", f32, packed, 2, [](Stored& s) { s.drop_bias(); }},
+        {"weights alone, with a bias, direct", f32, direct, 2, [](Stored& s) { s.drop_bias(); }},
         {"too few slopes", f32, leaky, 2, [](Stored& s) { s.constant(2).dims[dim_c] = 2; }},
         {"activation -1, direct", f32, direct, 2, [](Stored& s) { s.l().activation = ~0u; }},
         {"a negative pad", f32, packed, 2, [](Stored& s) { s.l().pad_left = -1; }},

@@ -130,6 +130,7 @@ TEST(Deconvolution, FindsItsWeightsOrRefuses) {
         {"bytes whose constant is the bias", op, {sample, other, {"=1x1x1x2", i32}}, "56: 1 2 96: 1", {"", u8}},
         {"bytes without a constant", op, {sample, other}, "56: 1 2", {"", u8}},
         {"a second input of another size", op, {real, {"1x1x1x3", f32}}, "56: 1 2", {"", f32}},
+        {"weights alone, with a bias", op, {real, {"=1x1x1x2", f32}}, "56: 1 2 96: 1", {"", f32}},
         {"groups that don't divide", op, {{"1x3x1x1", f32}, {"=2x2x2x2", f32}}, "48: 2 2 2 2 2 2", {"", f32}},
         {"activation 4", op, {real, {"=1x1x1x2", f32}}, "56: 1 2 135: 4", {"", f32}},
     });

@@ -33,7 +33,8 @@ template <class Args, class T = float> Args plane_arguments(const TensorView& in
 
 // The bias comes behind the weights, or alone when these are an input.
 template <class T = float> const T* bias_data(TarnNet* net, uint32_t layer, int channels) {
-    return constant_data<T>(net, layer, constant_count(net, layer) == 1 ? 0 : 1, channels);
+    const bool is_alone = input_count(net, layer) > 1 && constant_count(net, layer) == 1;
+    return constant_data<T>(net, layer, is_alone ? 0 : 1, channels);
 }
 
 // The constants of a layer: weights (an empty place when they come as an input), bias, slopes.
