@@ -86,6 +86,8 @@ TEST(Elements, RealNumbersAtTheirEdges) {
          "", {"", f32, {5, 6, 7, 8}}},
         {"factors for each element without an axis of items", op_scale,
          {{"1x1x3x2", f32, {1}}, {"=1x3x2@0", f32, {5, 6, 7, 8, 9, 10}}}, "", {"", f32, {5, 6, 7, 8, 9, 10}}},
+        {"factors for each element, their count rounded up", op_scale,
+         {{"1x1x3x1", f32, {1}}, {"=1x4@0", f32, {5, 6, 7, 0}}}, "", {"", f32, {5, 6, 7}}},
     });
 }
 
@@ -160,6 +162,7 @@ TEST(Elements, RefuseWhatDoesNotFit) {
         {"too few factors for each element", op_scale, {floats, {"=1x2@0", f32}}, "", to_floats},
         {"factors for larger planes", op_scale, {floats, {"=1x2x3x6@0", f32}}, "", to_floats},
         {"factors for planes on their side", op_scale, {floats, {"=1x2x5x3@0", f32}}, "", to_floats},
+        {"factors whose planes are rounded up", op_scale, {floats, {"=2x16@0", f32}}, "", to_floats},
         {"a quotient of bytes", op_eltwise, {bytes, bytes}, "32: 6", to_bytes},
         {"bytes with a constant", op_eltwise, {bytes, {"=1x2@2", u8}}, "", to_bytes},
         {"a sum of bytes with one for a channel", op_eltwise, {bytes, {"1x2x1x1", u8}}, "", to_bytes},

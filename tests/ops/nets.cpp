@@ -170,16 +170,17 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
                          [](const auto& info) { return name_of(info.param); });
 
-// Shapes may change between runs; factors can't. Those of channels serve fewer, except on OpenCL, where no layer does.
+// Shapes may change between runs; factors can't. Those of channels serve fewer, except on OpenCL, where no layer does;
+// those of elements serve fewer items on the CPU.
 TEST(Scale, TakesOnlyWhatItsFactorsWereMadeFor) {
-    const std::vector<float> factors(4 * 5 * 6, 1), input = factors;
+    const std::vector<float> factors(2 * 4 * 5 * 6, 1), input = factors;
     for (const BackEnd& back_end : back_ends()) {
         if (back_end.types.empty()) continue;
         SCOPED_TRACE(back_end.name);
         const std::shared_ptr<void> device = back_end.set_up ? back_end.set_up() : nullptr;
         for (const size_t count : {size_t{4}, factors.size()}) {
             NetBuilder b;
-            b.output(scale(b, b.input({1, 4, 5, 6}), Floats(factors).first(count)));
+            b.output(scale(b, b.input({2, 4, 5, 6}), Floats(factors).first(count)));
             OpenNet opened(b.finish(back_end.id));
             const auto status_at = [&](const Shape& shape) {
                 int32_t dims[dimensions];
@@ -188,10 +189,12 @@ TEST(Scale, TakesOnlyWhatItsFactorsWereMadeFor) {
                 opened.run({input});
                 return opened.status;
             };
-            EXPECT_EQ(status_at({1, 4, 5, 6}), tarn_ok);
+            EXPECT_EQ(status_at({2, 4, 5, 6}), tarn_ok);
             const bool by_channel = count == 4, serves_fewer = by_channel && back_end.id != Backend::opencl;
-            EXPECT_EQ(status_at({1, 3, 5, 6}), serves_fewer ? tarn_ok : tarn_bad_argument);
-            EXPECT_EQ(status_at({1, 4, 3, 6}), by_channel ? tarn_ok : tarn_bad_argument);
+            EXPECT_EQ(status_at({2, 3, 5, 6}), serves_fewer ? tarn_ok : tarn_bad_argument);
+            EXPECT_EQ(status_at({2, 4, 3, 6}), by_channel ? tarn_ok : tarn_bad_argument);
+            EXPECT_EQ(status_at({1, 4, 5, 6}),
+                      by_channel || back_end.id == Backend::cpu ? tarn_ok : tarn_bad_argument);
         }
     }
 }

@@ -29,13 +29,17 @@ struct ScaleLayer {
 static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44);
 
 // As many factors may be those of planes that have been turned since: their axes have to be those of x, in order. Some
-// may be joined, as 2 x 15 for 2 x 3 x 5.
+// may be joined, as 2 x 15 for 2 x 3 x 5, or all of them, in a count that may be rounded up to fours. Where there are
+// more items than x has, it takes the first.
 bool is_for_each_element(const TarnTensor& factors, const Shape& x) {
+    const auto& own = factors.dims;
+    if (own[dim_c] == x.c && own[dim_h] == x.h && own[dim_w] == x.w) return own[dim_n] >= x.n;
+    const int64_t all = int64_t(x.elements());
     int next = 0;
     for (int axis = dim_n; axis <= dim_w; ++axis) {
         int64_t joined = 1;
-        while (joined < factors.dims[axis] && next <= dim_w) joined *= x[next++];
-        if (joined != factors.dims[axis]) return false;
+        while (joined < own[axis] && next <= dim_w) joined *= x[next++];
+        if (joined != own[axis] && (joined != all || aligned(all, 4) != own[axis])) return false;
     }
     return true;
 }
@@ -47,7 +51,7 @@ template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T
     const bool by_channel = form == TarnLayout::plain;
     const int64_t count = by_channel ? in.shape.c : int64_t(in.shape.elements());
     const bool has_bias = constant_count(net, layer) > (Act(activation) == Act::prelu ? 2u : 1u);
-    const T* const factor = by_channel ? constant_data<T>(net, layer, 0, count) : weight_data<T>(net, layer, count);
+    const T* const factor = constant_data<T>(net, layer, 0, count);
     const T* const bias = has_bias ? constant_data<T>(net, layer, 1, count) : nullptr;
     if (!factor || (has_bias && !bias) || !(by_channel || is_for_each_element(*constant(net, layer, 0), in.shape)))
         return tarn_bad_argument;
