@@ -51,7 +51,6 @@ int release(TarnNet* net) {
 }
 
 int open(TarnNet* net) {
-    net->runtime = tarn_backend_runtime_table(uint32_t(net->backend));
     net->device = nullptr;
     if (const int status = check_model(net)) {
         free_workspace(net);
@@ -65,6 +64,7 @@ int open(TarnNet* net) {
     if (!status && net->backend == TarnBackendId::cpu) tarn_net_shape_all(net);
     if (!status) status = tarn_net_prepare(net);
     if (status) let_go(net);
+    else net->runtime = tarn_backend_runtime_table(uint32_t(net->backend));     // which tells the next life of this one
     return status;
 }
 

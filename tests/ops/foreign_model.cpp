@@ -140,6 +140,7 @@ private:
     uint32_t layer(uint32_t op_type, uint32_t size, uint32_t kernel, uint32_t state_size, uint32_t in, uint32_t result,
                    const Words& fields) {
         const uint32_t made = take(size), state = take(state_size);
+        std::memset(&graph[state + 12], 0xa5, state_size - 12);            // none of these words has a meaning
         put(made, by_id | op_type), put(made + 4, state), put(state, by_id | kernel);
         if (result) put(made + 8, result), put(made + 12, 1), put(result + 88, made);
         if (in) put(made + 16, in), put(made + 20, 1);

@@ -275,6 +275,12 @@ TEST(Model, PackedWeightsMayNameTheirRoundedDimensionsOrACount) {
             write_shape(named, weights.dims);
             EXPECT_EQ(OpenNet(model).run({image}), result) << kernel << ", " << named.n << " x " << named.c;
         }
+        for (const Shape& other : {Shape{5, 6, kernel, kernel}, Shape{8, 8, kernel, kernel}}) {
+            write_shape(other, weights.dims);
+            OpenNet opened(model);
+            opened.run({image});
+            EXPECT_EQ(opened.status, tarn_bad_argument) << kernel << ", " << other.n << " x " << other.c;
+        }
     }
 }
 

@@ -103,9 +103,10 @@ uint64_t scratch(TarnNet* net, uint32_t offset) {
 }
 
 template <class T> const T* find_weights(const CpuConv3dLayer& layer, const Convolution<T>& c) {
-    const auto count = [&](Conv3dLayout layout) { return times(conv3d_blocks(layout, c).elements(), layer.groups()); };
+    const Conv3dLayer& l = layer.l;
+    const Shape plain = {layer.out.shape.c, layer.in.shape.c / l.group, l.kernel_h, l.kernel_w, l.kernel_d};
     const auto find = layer.layout == Conv3dLayout::winograd ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
-    return find(layer.net, layer.offset, count(Conv3dLayout::plain), count(layer.layout));
+    return find(layer.net, layer.offset, plain, times(conv3d_blocks(layer.layout, c).elements(), layer.groups()));
 }
 
 // False: PReLU without slopes. An unknown kind is none.

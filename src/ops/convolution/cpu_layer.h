@@ -2,6 +2,7 @@
 #pragma once
 #include <bit>
 
+#include "engine/backend.h"
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/layer.h"
 #include "ops/convolution/packed_kernels.h"
@@ -40,6 +41,11 @@ template <class Body> uint64_t with_conv_type(DataType type, Body&& body) {
     return type == DataType::u8 ? body.template operator()<uint8_t>() : 0;
 }
 
+// Without gaps or fillers, as outputs, inputs of a group, and the window.
+inline int64_t weight_count(const Shape& plain) {
+    return times(times(times(plain.n, plain.c), times(plain.h, plain.w)), plain.d);
+}
+
 struct CpuConvLayer {
     CpuConvLayer(TarnNet* net, uint32_t offset)
         : net(net), offset(offset), l(*at<ConvolutionLayer>(net, offset)), in(view(input(net, offset))),
@@ -56,9 +62,8 @@ struct CpuConvLayer {
         return in.type == DataType::f16 && !is_outline(in.data) && !has_half_arithmetic();
     }
     int groups() const { return depthwise ? 1 : l.group; }        // a depthwise kernel takes all at once
-    int64_t weight_count() const {
-        return times(times(out.shape.c, in.shape.c / l.group), times(l.kernel_h, l.kernel_w));
-    }
+    Shape weight_shape() const { return {out.shape.c, in.shape.c / l.group, l.kernel_h, l.kernel_w}; }
+    int64_t weight_count() const { return ops::weight_count(weight_shape()); }
 
     // Bytes find it in the word's lowest.
     template <class T> T border() const {
@@ -113,10 +118,11 @@ template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, u
 }
 
 // Packed weights don't tell how many inputs they are for: their dimensions may be those of the plain ones, rounded up,
-// or only a count. So the state keeps the number that the model is stored with, also while the net is closed.
+// or only a count. So the state keeps the number that the model is stored with, also while the net is closed. What a
+// stored model has there is ignored: only a net that has been open names its runtime.
 template <class State, auto prepare> int prepare_packed(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
-    State& s = *at<State>(net, state);
-    if (!s.inputs && input_count(net, layer)) s.inputs = input(net, layer).dims[dim_c];
+    const bool is_new = net->runtime != tarn_backend_runtime_table(uint32_t(net->backend));
+    if (is_new && input_count(net, layer)) at<State>(net, state)->inputs = input(net, layer).dims[dim_c];
     return prepare(net, state, layer, plan);
 }
 template <class State> bool has_its_inputs(const State& s, const TensorView& in) {
@@ -124,11 +130,16 @@ template <class State> bool has_its_inputs(const State& s, const TensorView& in)
 }
 
 // Constant 0, stored as so many elements. Transformed weights of bytes are elements of 16 bits, whichever of the two
-// types they name. Null: they are too few.
+// types they name. Null: they are too few, or name more inputs than the plain ones have, rounded up to fours. A lone
+// dimension may be the count of them all.
 template <class T, class Element = T>
-const T* packed_weights(TarnNet* net, uint32_t layer, int64_t plain_count, int64_t elements) {
+const T* packed_weights(TarnNet* net, uint32_t layer, const Shape& plain, int64_t elements) {
     const TarnTensor* const stored = constant(net, layer, 0);
-    if (!stored || stored->data % sizeof(Element) != 0 || element_count(*stored) < plain_count) return nullptr;
+    const int64_t least = weight_count(plain);
+    if (!stored || stored->data % sizeof(Element) != 0 || !least || element_count(*stored) < least) return nullptr;
+    const Shape own = shape_of(*stored);
+    const bool names_inputs = own.n >= plain.n && own.h == plain.h && own.w == plain.w && own.d == plain.d;
+    if (names_inputs && own.c > aligned(plain.c, 4) && own != Shape{1, int32_t(elements)}) return nullptr;
     const bool names_shorts = sizeof(Element) > sizeof(T) && stored->type == DataType::i16;
     const uint64_t of_type = uint64_t(elements) * (names_shorts ? 1 : sizeof(Element) / sizeof(T));
     return static_cast<const T*>(stored_data(net, *stored, names_shorts ? DataType::i16 : type_of<T>, of_type));

@@ -14,8 +14,9 @@ struct TarnPackedConvState {
     uint32_t scratch;
     SortedGroups* sorted;
     int32_t inputs;                   // that the weights are for
-    uint32_t reserved[4];
-    uint32_t scratch_size;
+    uint32_t reserved[5];
+
+    static constexpr uint32_t scratch_size = 0;       // it has the workspace tensor
 };
 #pragma pack(pop)
 static_assert(sizeof(TarnPackedConvState) == 40);
@@ -63,7 +64,7 @@ template <class T> const T* find_weights(const CpuConvLayer& layer, const Packed
     const bool transformed = path.layout == TarnLayout::winograd_3x3;
     const auto find = transformed ? packed_weights<T, WinogradNumber<T>> : packed_weights<T>;
     const WeightBlocks blocks = weight_blocks(type_of<T>, path.layout, layer.out.shape.c, layer.in.shape.c);
-    return find(layer.net, layer.offset, layer.weight_count(), blocks.elements());
+    return find(layer.net, layer.offset, layer.weight_shape(), blocks.elements());
 }
 
 // False: PReLU without slopes.
