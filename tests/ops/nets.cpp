@@ -1,5 +1,7 @@
 // Runs the table of operators (cases/): one test for each back end, element type and family.
+#include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "back_ends.h"
 #include "cases/case.h"
@@ -7,6 +9,9 @@
 #include "open_net.h"
 #include "ops/elements/elements.h"
 #include "ops/frame/image.h"
+#include "support/opencl.h"
+#include "support/property.h"
+#include "support/test_gpu.h"
 
 namespace {
 bool is_420(TarnLayout layout) {
@@ -169,6 +174,25 @@ TEST_P(Operators, AgreeWithTheDefinitions) {
 }
 INSTANTIATE_TEST_SUITE_P(Table, Operators, testing::ValuesIn(rows()),
                          [](const auto& info) { return name_of(info.param); });
+
+// Made before all other objects of the program, and so the last to go.
+[[gnu::init_priority(101)]] std::optional<OpenNet> last_object;
+
+TEST(Nets, MayBeClosedWhileTheProcessEnds) {
+    NEEDS_OPENCL();
+    NEEDS_VULKAN();
+    const Property cold("POCL_KERNEL_CACHE", "0");        // a driver that ends has no compiler any more
+    const TestGpu gpu({.validates = false});              // nor has Vulkan its validation layer
+    GTEST_FLAG_SET(death_test_style, "threadsafe");       // a fork can't use what its parent has opened
+    for (const Backend back_end : {Backend::opencl, Backend::vulkan}) {
+        const auto leave_it_open = [&] {
+            NetBuilder b;
+            b.output(scale(b, b.input({}), std::vector<float>{2}));
+            std::exit(last_object.emplace(b.finish(back_end)).status);
+        };
+        EXPECT_EXIT(leave_it_open(), testing::ExitedWithCode(0), "") << "back end " << int(back_end);
+    }
+}
 
 // Shapes may change between runs; factors can't. Those of channels serve fewer, except on OpenCL, where no layer does;
 // those of elements serve fewer items on the CPU.

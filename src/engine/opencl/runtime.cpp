@@ -32,24 +32,8 @@ bool set_up(TarnClRuntime* runtime) try {
     return false;
 }
 
-// Not every driver gives it.
-void keep_binary(TarnClRuntime* runtime, const TarnClProgramEntry& entry) try {
-    if (entry.key.empty() || runtime->compiled.contains(entry.key)) return;
-    size_t size = 0;
-    if (tarn_clGetProgramInfo(entry.program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) || !size) return;
-    std::vector<unsigned char> binary(size);
-    unsigned char* bytes = binary.data();
-    if (!tarn_clGetProgramInfo(entry.program, CL_PROGRAM_BINARIES, sizeof bytes, &bytes, nullptr))
-        runtime->compiled[entry.key] = std::move(binary);
-} catch (const std::bad_alloc&) {
-    // then it is compiled again
-}
-
 void take_down(TarnClRuntime* runtime) {
-    for (const auto& [name, entry] : runtime->programs) {
-        keep_binary(runtime, entry);
-        tarn_clReleaseProgram(entry.program);
-    }
+    for (const auto& [name, entry] : runtime->programs) tarn_clReleaseProgram(entry.program);
     if (runtime->queue) {
         tarn_clFinish(runtime->queue);
         tarn_clReleaseCommandQueue(runtime->queue);
@@ -81,7 +65,19 @@ TarnClProgramEntry from_binary(TarnClRuntime* runtime, const std::string& name, 
     const auto binary = tarn_cl_binary_find(name + runtime->variant);
     if (!binary || !binary->bytes || binary->launch_records.empty()) return {};
     if (variant >= binary->launch_records.size()) variant = 0;
-    return {load(runtime, binary->bytes, binary->size), entry_point(variant), binary->launch_records[variant], ""};
+    return {load(runtime, binary->bytes, binary->size), entry_point(variant), binary->launch_records[variant]};
+}
+
+// At once: when the last net closes, the process may be ending, and the driver with it. Not every driver gives it.
+void keep_binary(TarnClRuntime* runtime, const std::string& key, cl_program program) try {
+    size_t size = 0;
+    if (tarn_clGetProgramInfo(program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) || !size) return;
+    std::vector<unsigned char> binary(size);
+    unsigned char* bytes = binary.data();
+    if (!tarn_clGetProgramInfo(program, CL_PROGRAM_BINARIES, sizeof bytes, &bytes, nullptr))
+        runtime->compiled[key] = std::move(binary);
+} catch (const std::bad_alloc&) {
+    // then it is compiled again
 }
 
 cl_program compile(TarnClRuntime* runtime, const char* text, const std::string& options, const std::string& key) {
@@ -89,8 +85,10 @@ cl_program compile(TarnClRuntime* runtime, const char* text, const std::string& 
         if (const cl_program program = load(runtime, known->second.data(), known->second.size())) return program;
         runtime->compiled.erase(known);
     }
-    const cl_program program = tarn_clCreateProgramWithSource(runtime->context, 1, &text, nullptr, nullptr);
-    return built(runtime, program, options.c_str());
+    cl_program program = tarn_clCreateProgramWithSource(runtime->context, 1, &text, nullptr, nullptr);
+    program = built(runtime, program, options.c_str());
+    if (program) keep_binary(runtime, key, program);
+    return program;
 }
 
 TarnClProgramEntry from_source(TarnClRuntime* runtime, const std::string& name, uint32_t variant,
@@ -105,12 +103,12 @@ TarnClProgramEntry from_source(TarnClRuntime* runtime, const std::string& name, 
     if (!find() && (variant = 0, !find())) return {};
     const std::string entry = entry_point(variant);
     const std::string key = name + ' ' + entry + options + runtime->variant + runtime->driver_version;
-    return {compile(runtime, source.text.c_str(), options, key), entry, source.launch_record, key};
+    return {compile(runtime, source.text.c_str(), options, key), entry, source.launch_record};
 }
 }
 
 TarnClRuntime& tarn_cl_runtime() {
-    static TarnClRuntime runtime;
+    static TarnClRuntime& runtime = *new TarnClRuntime;        // for good: a static object may close its net after ours
     return runtime;
 }
 

@@ -15,7 +15,6 @@ struct TarnClProgramEntry {
     cl_program program = nullptr;
     std::string entry_point;                   // of the kernel that was asked for
     TarnClLaunchRecord launch_record = {};
-    std::string key;                           // in TarnClRuntime::compiled; empty: not from a source
 };
 
 struct TarnClRuntime {

@@ -10,8 +10,17 @@
 namespace {
 std::mutex vulkan_mutex;                                  // for these, the records, the modules and the queue
 TarnVkContext* context;                                   // there while the map has an entry
-std::multimap<const TarnNet*, uint32_t> tarn_vk_net_map;  // an entry for each attach; a net uses its first
-std::vector<std::byte> compiled_before;                   // the driver's cache of the last context, for the next burst
+
+// Never destroyed, as a static object may close its net after ours have gone.
+union Lasting {
+    struct {
+        std::multimap<const TarnNet*, uint32_t> net_map;
+        std::vector<std::byte> compiled;
+    } kept = {};
+    ~Lasting() {}
+} lasting;
+auto& tarn_vk_net_map = lasting.kept.net_map;             // an entry for each attach; a net uses its first
+auto& compiled_before = lasting.kept.compiled;            // the driver's cache of the last context, for the next burst
 
 int32_t wanted_device_type(const TarnNet* net) {
     int32_t type = any_vk_device;

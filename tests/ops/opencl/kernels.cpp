@@ -72,7 +72,7 @@ TEST(OpenClKernels, EachIsAskedForByACase) {
                                                 "dt2uchar", "dt2ushort"}));
     for (const auto& [name, entry] : tarn_cl_runtime().programs)
         EXPECT_EQ(build_log(entry.program).find("warning"), std::string::npos)
-            << entry.key << build_log(entry.program);
+            << name.first << build_log(entry.program);
     for (const Operator* op : tarn_op_registry()->operators) {
         if (!op) continue;
         for (const Operator::Kernel record : op->opencl)
