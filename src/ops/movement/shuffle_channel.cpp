@@ -14,8 +14,8 @@ struct ShuffleChannelLayer {
     TarnLayer head;
     int32_t groups = 1;
     uint32_t reserved[2] = {};
-    int32_t for_kernel = 0;           // OpenCL hands it on, and
-    int32_t channel_divisor = 0;      // the number of channels over this
+    int32_t for_kernel = 0;           // OpenCL hands it on
+    int32_t channel_divisor = 0;      // older releases run only 1 there
     uint32_t reserved2[6] = {};
 };
 #pragma pack(pop)
@@ -48,7 +48,7 @@ void on_opencl(ClLayer& l) {
         const ClTensor in = l.in();
         require(in.d == 1, tarn_unsupported);
         const ClTensor out = l.out_like(in);
-        require(p.groups > 0 && in.c % p.groups == 0 && p.channel_divisor == 1, tarn_bad_argument);
+        require(p.groups > 0 && in.c % p.groups == 0, tarn_bad_argument);
         pass.bind(out, {in, out, Int8{in.pitch, in.plane, out.pitch, out.plane, in.c, p.groups, p.for_kernel}});
     }
 }

@@ -59,6 +59,18 @@ TEST(OpenClMoves, AStridedSliceMayNameTheRecordOfACrop) {
     EXPECT_EQ(OpenNet(model).run({{0, 1, 2, 3, 4, 5, 10, 11, 12, 13, 14, 15}}), (std::vector<float>{3, 4, 13, 14}));
 }
 
+// Our builder writes 1, and others the default.
+TEST(OpenClMoves, AShuffleMayBeStoredWithAnyDivisor) {
+    NEEDS_OPENCL();
+    for (const uint32_t divisor : {0, 1, 2}) {
+        NetBuilder b;
+        b.output(shuffle_channel(b, b.input({1, 4}), 2));
+        Blobs model = b.finish(Backend::opencl);
+        parameter(*graph_of(model), 0, 48) = divisor;
+        EXPECT_EQ(OpenNet(model).run({{1, 2, 3, 4}}), (std::vector<float>{1, 3, 2, 4})) << divisor;
+    }
+}
+
 // Pitches stay those of the plan, so they no longer follow from the shape.
 TEST(OpenClMoves, ASmallerInputGivesWhatANetOfItsSizeDoes) {
     NEEDS_OPENCL();
