@@ -1,6 +1,8 @@
 // Reshape: the same elements in the same order, under other extents.
 //
 // Two targets that make no sense as extents ask for an axis of length 1 to be taken out, or put in.
+#include <algorithm>
+
 #include "common/check.h"
 #include "ops/frame/opencl/target.h"
 #include "ops/frame/run.h"
@@ -125,6 +127,13 @@ bool keeps_planes(const Shape& in, const Shape& out) {
     return in.h == out.h && in.w == out.w && in.elements() == out.elements();
 }
 
+// A smaller input fills fewer planes where the layer names their size and leaves another extent open. The marks move
+// other axes for a length of 1.
+bool may_refill_planes(const ReshapeLayer& l) {
+    const bool is_open = std::ranges::count(l.target, what_remains) || l.target_d == what_remains;
+    return is_open && (l.target[dim_h] != as_input || l.target[dim_w] != as_input);
+}
+
 void on_opencl(ClLayer& l) {
     const bool last = l.parameters<ReshapeLayer>().order == TarnLayout::nhwc;
     if (!l.state<ClReshapeState>().is_alias) return reshape_on_opencl(l, last ? "reshape_hwc" : "reshape_chw");
@@ -136,7 +145,8 @@ void on_opencl(ClLayer& l) {
 }
 
 void describe_for_opencl(Finishing& f) {
-    if (f.parameters<ReshapeLayer>().order == TarnLayout::nhwc) return;
+    const ReshapeLayer& l = f.parameters<ReshapeLayer>();
+    if (l.order == TarnLayout::nhwc || may_refill_planes(l)) return;
     if (!keeps_planes(shape_of(f.in()), shape_of(f.out()))) return;
     f.state<ClReshapeState>().is_alias = 1;
     share_slot(f);

@@ -77,6 +77,9 @@ TEST(OpenClMoves, ASmallerInputGivesWhatANetOfItsSizeDoes) {
     const ClReference runtime;
     Tensor (*const layers[])(NetBuilder&, Tensor) = {
         [](auto& b, auto x) { return reshape(b, x, {1, -1, 0, 0}); },
+        [](auto& b, auto x) { return reshape(b, x, {1, -1, 6, 20}); },
+        // Its rows shrink to one element.
+        [](auto& b, auto x) { return squeeze(b, unsqueeze(b, strided_slice(b, x, {{dim_w, 0, 20, 10}}), 0), 0); },
         [](auto& b, auto x) { return flatten(b, x); },
         [](auto& b, auto x) { return split(b, x, dim_w, 2)[1]; },
         [](auto& b, auto x) { return tile(b, x, {1, 2, 2, 3}); },
@@ -87,7 +90,7 @@ TEST(OpenClMoves, ASmallerInputGivesWhatANetOfItsSizeDoes) {
         [](auto& b, auto x) { return space_to_batch(b, x, 2); },
         [](auto& b, auto x) { return upsample(b, x, 2); },
     };
-    constexpr Shape large = {2, 3, 10, 14}, small = {2, 3, 4, 6};
+    constexpr Shape large = {2, 3, 6, 20}, small = {2, 3, 4, 10};
     for (const auto& layer : layers) {
         const auto result_if_planned_for = [&](const Shape& planned) {
             NetBuilder b;
