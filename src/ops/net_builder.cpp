@@ -82,7 +82,7 @@ void seal(Blobs& model) {
 }
 }
 
-std::vector<Tensor> NetBuilder::add_layer(const Operator& op, LayerDescription description,
+std::vector<Tensor> NetBuilder::add_layer(const Operator& op, const LayerDescription& description,
                                           const std::function<void(void*)>& fill) {
     block.make_room();
     TarnNet* const net = block.net();
@@ -111,7 +111,7 @@ std::vector<Tensor> NetBuilder::add_layer(const Operator& op, LayerDescription d
     for (const Tensor tensor : made) require(append(net, &net->tensors, tensor.place), no_memory);
     TarnArenaVector& list = &op == &op_input ? net->inputs : &op == &op_output ? net->outputs : net->layers;
     require(append(net, &list, layer), no_memory);
-    layers.emplace(layer, Layer{&op, std::move(description)});
+    layers.emplace(layer, Layer{&op, description});
     return made;
 }
 

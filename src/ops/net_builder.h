@@ -58,10 +58,10 @@ public:
     const TarnTensor& record(Tensor x) const { return *at<TarnTensor>(block.net(), x.place); }
 
     // `fill` writes the parameters into the layer, which holds their defaults.
-    template <class Parameters, class Fill> Tensor add(const Operator& op, LayerDescription layer, Fill&& fill) {
-        return add_layer(op, std::move(layer), [&](void* record) { fill(*static_cast<Parameters*>(record)); })[0];
+    template <class Parameters, class Fill> Tensor add(const Operator& op, const LayerDescription& layer, Fill&& fill) {
+        return add_layer(op, layer, [&](void* record) { fill(*static_cast<Parameters*>(record)); })[0];
     }
-    std::vector<Tensor> add_layer(const Operator& op, LayerDescription layer,
+    std::vector<Tensor> add_layer(const Operator& op, const LayerDescription& layer,
                                   const std::function<void(void*)>& fill = {});
 
     // Lets Tarn_Net_SetScalar change a parameter of the layer that writes x: so many bytes into its record.
