@@ -1,4 +1,5 @@
 // The four norms on Vulkan: work groups take the statistics into scratch tensors of floats; a last pass applies them.
+#include <algorithm>
 #include <cstdio>
 
 #include "engine/vulkan/context.h"
