@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs what building and testing need on Debian 12; does nothing when nothing is missing.
+# Installs what building and testing need on Debian 12 and 13; does nothing when nothing is missing.
 #
 #     scripts/setup.sh            # for this machine; the phone's compiler checks the OpenCL sources
 #     scripts/setup.sh arm64      # also the cross compiler, the phone's libraries and the emulator
@@ -8,7 +8,7 @@ set -eu
 
 packages="ccache cmake g++ git googletest ninja-build
     libopencv-core-dev libopencv-imgproc-dev libopencv-video-dev
-    ocl-icd-opencl-dev pocl-opencl-icd oclgrind clang-19
+    ocl-icd-opencl-dev pocl-opencl-icd clang-19 $(apt-cache pkgnames oclgrind)
     glslang-tools libvulkan-dev mesa-vulkan-drivers vulkan-validationlayers
     python3 python-matplotlib-data libjpeg-turbo-progs"
 command -v npm >/dev/null || packages="$packages npm"
@@ -30,8 +30,9 @@ if [ -n "$missing" ]; then
     [ "$(id -u)" = 0 ] || as_root=sudo
     [ "${1:-}" != arm64 ] || $as_root dpkg --add-architecture arm64
     $as_root apt-get update -q
-    # shellcheck disable=SC2086  # the list is meant to split
-    $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends $missing
+    # shellcheck disable=SC2046,SC2086  # the lists are meant to split
+    $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends $missing \
+        $(apt-cache pkgnames oclgrind)                # now that its lists are there
 fi
 
 # The trained portrait network, for all presets: one file of a package, of which nothing runs. See NOTICE.
