@@ -66,7 +66,10 @@ TEST(Alignment, SlotsAreTrackedSideBySide) {
     };
     std::vector<std::future<Homography>> found;
     for (int slot = 0; slot < 8; ++slot) found.push_back(std::async(std::launch::async, align, slot));
-    for (int slot = 0; slot < 8; ++slot) EXPECT_EQ(found[slot].get().matrix(), align(slot).matrix()) << slot;
+    for (int slot = 0; slot < 8; ++slot) {
+        const Homography side_by_side = found[slot].get();   // before the slot is used again
+        EXPECT_EQ(side_by_side.matrix(), align(slot).matrix()) << slot;
+    }
 }
 
 TEST(Alignment, NothingToFollowLeavesTheIdentity) {
