@@ -20,7 +20,8 @@ CONVOLUTION_KERNEL {
     const int first_phase = ITEM_H % STRIDE ? at.y % STRIDE : 0;
     source += first_input(at.n, at.c, s);
     float4 sums[ITEM_C][ITEM_H][STRIDE] = {{{0}}};
-    for (int i = 0; i < inputs_of_group(s); ++i, source += s.source_plane, weights += TAPS) {
+    const int inputs = source_y < s.source_h ? inputs_of_group(s) : 0;             // the last row may be no border
+    for (int i = 0; i < inputs; ++i, source += s.source_plane, weights += TAPS) {
         UNROLLED for (int r = 0; r < ITEM_H; ++r)
             UNROLLED for (int back = 0; back <= BORDER; ++back) {
                 const int place = first_phase + r + CROP, ky = place % STRIDE + back * STRIDE;
@@ -44,7 +45,6 @@ CONVOLUTION_KERNEL {
     }
 
     const int whole_w = (s.source_w - 2 * BORDER - 1) * STRIDE + KERNEL_W - CROP;
-    const int whole_h = (s.source_h - 2 * BORDER - 1) * STRIDE + KERNEL_H - CROP;
     const Ending ending = ENDING;
     UNROLLED for (int k = 0; k < ITEM_C; ++k)
         UNROLLED for (int r = 0; r < ITEM_H; ++r) {
@@ -52,7 +52,7 @@ CONVOLUTION_KERNEL {
             UNROLLED for (int phase = 0; phase < STRIDE; ++phase) put4(sums[k][r][phase], by_phase[phase]);
             UNROLLED for (int x = 0; x < ITEM_W; ++x) row[x] = by_phase[x % STRIDE][x / STRIDE];
             UNROLLED for (int x = 0; x < ITEM_W; x += 4) {
-                const int4 reached = at.x + x + LANES < (at.y + r < whole_h ? whole_w : 0);
+                const int4 reached = at.x + x + LANES < whole_w;
                 finish(select((float4)0, every(row + x, 1, 4), reached), 4, at, x, r, k, ending, s);
             }
         }
