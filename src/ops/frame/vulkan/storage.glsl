@@ -51,6 +51,16 @@ ivec4 unpack_u16(uvec2 words) { return ivec4(words.xxyy >> uvec4(0, 16, 0, 16) &
 uvec2 pack_u16(ivec4 lanes) { return uvec2(lanes.xz | lanes.yw << 16); }
 
 #ifdef MODE_image
+// Rounds to what a half can hold, since a device may cut off when it stores one in an image. Its compiler may drop
+// unpack_f16(pack_f16(lanes)), but not this: beside a number that is 2¹³ times as large, a float has a half's digits.
+vec4 nearest_half(vec4 lanes) {
+    const uvec4 bits = floatBitsToUint(lanes), sign = bits & 0x80000000u;
+    const uvec4 exponent = max(bits & 0x7f800000u, uvec4(0x38800000u));                // 2⁻¹⁴ or more
+    const vec4 large = uintBitsToFloat(sign | exponent + (13u << 23));
+    precise const vec4 sum = lanes + large, nearest = sum - large;
+    return uintBitsToFloat(sign | floatBitsToUint(nearest));                           // 0 has lost its sign
+}
+
 #define SAMPLER_f32 sampler3D
 #define SAMPLER_f16 sampler3D
 #define SAMPLER_u8 usampler3D
@@ -67,7 +77,7 @@ uvec2 pack_u16(ivec4 lanes) { return uvec2(lanes.xz | lanes.yw << 16); }
 #define from_texel_u16(texel) ivec4(texel)
 #define from_texel_i32(texel) (texel)
 #define to_texel_f32(lanes) (lanes)
-#define to_texel_f16(lanes) unpack_f16(pack_f16(lanes))               // rounded here: a device may cut off
+#define to_texel_f16(lanes) nearest_half(lanes)
 #define to_texel_u8(lanes) uvec4(pack_u8(lanes))
 #define to_texel_u16(lanes) uvec4(lanes)
 #define to_texel_i32(lanes) (lanes)
