@@ -20,7 +20,8 @@ CONVOLUTION_KERNEL {
     const int first_phase = ITEM_H % STRIDE ? at.y % STRIDE : 0;
     source += first_input(at.n, at.c, s);
     float4 sums[ITEM_C][ITEM_H][STRIDE] = {{{0}}};
-    const int inputs = source_y < s.source_h ? inputs_of_group(s) : 0;             // the last row may be no border
+    // Below the source its last row is read. That holds zeros, unless there is no border.
+    const int inputs = source_y < s.source_h ? inputs_of_group(s) : 0;
     for (int i = 0; i < inputs; ++i, source += s.source_plane, weights += TAPS) {
         UNROLLED for (int r = 0; r < ITEM_H; ++r)
             UNROLLED for (int back = 0; back <= BORDER; ++back) {
