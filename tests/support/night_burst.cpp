@@ -163,7 +163,10 @@ VrlInputImages NightBurst::images() {
     VrlInputImages images = {};
     images.frame_count = int32_t(frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
-        convertRaw2Kvim(frames[i], &images.images[i], options.pattern, options.depth);
+        // Not by convertRaw2Kvim, which reads the log level: another thread may be setting up its pipeline.
+        const cv::Mat1w& frame = frames[i];
+        images.images[i] = {combine_format(options.pattern, options.depth), frame.cols, frame.rows, {frame.data},
+                            {int32_t(frame.step[0])}};
         images.ev[i] = options.ev[i];
     }
     return images;
