@@ -284,6 +284,21 @@ TEST(Model, PackedWeightsMayNameTheirRoundedDimensionsOrACount) {
     }
 }
 
+// A smaller input can have the same count, rounded up, and other factors.
+TEST(Model, ARoundedCountOfFactorsIsThatOfTheStoredInput) {
+    NetBuilder b;
+    b.output(scale(b, b.input({1, 2, 1, 2}), std::vector<float>{1, 2, 3, 4}));
+    Blobs model = b.finish(Backend::cpu);
+    TarnNet* const graph = reinterpret_cast<TarnNet*>(model.graph.data());
+    write_shape({1, 4}, constant(graph, entries(graph, graph->layers)[0], 0)->dims);
+    OpenNet opened(model);
+    EXPECT_EQ(opened.run({{1, 1, 1, 1}}), (std::vector<float>{1, 2, 3, 4}));
+    const int32_t smaller[] = {1, 2, 1, 1, 1};
+    Tarn_Net_SetInputShape(opened.net, 0, smaller);
+    opened.run({{1, 1}});
+    EXPECT_EQ(opened.status, tarn_bad_argument);
+}
+
 TEST(Model, DamagedHeadersAreRefused) { expect_damaged_headers_refused(TestNet()); }
 
 TEST(Model, DamagedRecordsLeadNowhere) {

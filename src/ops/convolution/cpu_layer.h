@@ -2,7 +2,6 @@
 #pragma once
 #include <bit>
 
-#include "engine/backend.h"
 #include "ops/convolution/convolution_layer.h"
 #include "ops/convolution/layer.h"
 #include "ops/convolution/packed_kernels.h"
@@ -118,11 +117,9 @@ template <class State> int unprepare_convolution(TarnNet* net, uint32_t state, u
 }
 
 // Packed weights don't tell how many inputs they are for: their dimensions may be those of the plain ones, rounded up,
-// or only a count. So the state keeps the number that the model is stored with, also while the net is closed. What a
-// stored model has there is ignored: only a net that has been open names its runtime.
+// or only a count. So the state keeps the number that the model is stored with, also while the net is closed.
 template <class State, auto prepare> int prepare_packed(TarnNet* net, uint32_t state, uint32_t layer, uint32_t plan) {
-    const bool is_new = net->runtime != tarn_backend_runtime_table(uint32_t(net->backend));
-    if (is_new && input_count(net, layer)) at<State>(net, state)->inputs = input(net, layer).dims[dim_c];
+    if (is_new(net) && input_count(net, layer)) at<State>(net, state)->inputs = input(net, layer).dims[dim_c];
     return prepare(net, state, layer, plan);
 }
 template <class State> bool has_its_inputs(const State& s, const TensorView& in) {

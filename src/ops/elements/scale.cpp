@@ -28,10 +28,27 @@ struct ScaleLayer {
 #pragma pack(pop)
 static_assert(sizeof(ScaleLayer) == 80 && offsetof(ScaleLayer, activation) == 44);
 
+#pragma pack(push, 1)
+struct CpuScaleState {
+    Word tag;
+    uint32_t reserved;
+    uint64_t elements;                        // of the input that the model is stored with
+    uint32_t reserved2[6];
+};
+#pragma pack(pop)
+static_assert(sizeof(CpuScaleState) == 40);
+
+int prepare(TarnNet* net, uint32_t state, uint32_t layer, uint32_t) {
+    if (is_new(net) && input_count(net, layer))
+        at<CpuScaleState>(net, state)->elements = shape_of(input(net, layer)).elements();
+    return tarn_ok;
+}
+
 // As many factors may be those of planes that have been turned since: their axes have to be those of x, in order. Some
-// may be joined, as 2 x 15 for 2 x 3 x 5, or all of them, in a count that may be rounded up to fours. Where there are
-// more items than x has, it takes the first.
-bool is_for_each_element(const TarnTensor& factors, const Shape& x) {
+// may be joined, as 2 x 15 for 2 x 3 x 5, or all of them, in a count that may be rounded up to fours: then x has to be
+// as large as stored, since a smaller one can have the same count. Where there are more items than x has, it takes the
+// first.
+bool is_for_each_element(const TarnTensor& factors, const Shape& x, uint64_t stored_elements) {
     const auto& own = factors.dims;
     if (own[dim_c] == x.c && own[dim_h] == x.h && own[dim_w] == x.w) return own[dim_n] >= x.n;
     const int64_t all = int64_t(x.elements());
@@ -39,7 +56,9 @@ bool is_for_each_element(const TarnTensor& factors, const Shape& x) {
     for (int axis = dim_n; axis <= dim_w; ++axis) {
         int64_t joined = 1;
         while (joined < own[axis] && next <= dim_w) joined *= x[next++];
-        if (joined != own[axis] && (joined != all || aligned(all, 4) != own[axis])) return false;
+        const bool is_stored_size = !stored_elements || x.elements() == stored_elements;   // 0: nobody has prepared it
+        const bool is_rounded = joined == all && is_stored_size && aligned(all, 4) == own[axis];
+        if (joined != own[axis] && !is_rounded) return false;
     }
     return true;
 }
@@ -53,8 +72,9 @@ template <class T> int scale_planes(TarnNet* net, uint32_t layer, const ViewOf<T
     const bool has_bias = constant_count(net, layer) > (Act(activation) == Act::prelu ? 2u : 1u);
     const T* const factor = constant_data<T>(net, layer, 0, count);
     const T* const bias = has_bias ? constant_data<T>(net, layer, 1, count) : nullptr;
-    if (!factor || (has_bias && !bias) || !(by_channel || is_for_each_element(*constant(net, layer, 0), in.shape)))
-        return tarn_bad_argument;
+    const uint64_t stored_elements = at<CpuScaleState>(net, at<TarnLayer>(net, layer)->state)->elements;
+    const bool fits = by_channel || is_for_each_element(*constant(net, layer, 0), in.shape, stored_elements);
+    if (!factor || (has_bias && !bias) || !fits) return tarn_bad_argument;
 
     const auto of_channel = [&](int, int c) {
         const Lanes own_factor = splat(float(factor[c])), own_bias = splat(bias ? float(bias[c]) : 0);
@@ -225,7 +245,11 @@ constexpr ClRecord scale_record = cl_record<State, id>(on_opencl<State>, describ
 }
 
 const TarnOpTypeDescriptor op_desc_scale = op_type<ScaleLayer, 0x7a>(25, copy_five, tarn_op_return_one);
-const TarnKernelRecord cpu_kernel_scale = cpu_kernel<KernelState<10>, 0x198>(run);
+const TarnKernelRecord cpu_kernel_scale = [] {
+    TarnKernelRecord kernel = cpu_kernel<CpuScaleState, 0x198>(run);
+    kernel.prepare = prepare;
+    return kernel;
+}();
 const ClRecord cl_kernel_scale = scale_record<ClScaleState, 0x11f>;
 const ClRecord cl_kernel_scale_b = scale_record<ClScaleByChannelState, 0x2bd>;
 const ClRecord cl_kernel_scale_c = scale_record<ClScaleByChannelState, 0x337>;

@@ -1,6 +1,11 @@
 #include "ops/frame/kernel_record.h"
 
+#include "engine/backend.h"
+
 namespace ops {
+// Only a net that has been open names its runtime.
+bool is_new(const TarnNet* net) { return net->runtime != tarn_backend_runtime_table(uint32_t(net->backend)); }
+
 int tarn_kernel_return_zero(TarnNet*, uint32_t, uint32_t, uint32_t) { return 0; }
 
 int check_scratch(TarnNet* net, uint32_t layer, uint32_t offset, uint32_t size) {

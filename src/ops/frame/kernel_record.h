@@ -27,6 +27,9 @@ template <> struct KernelState<2> {
 };
 #pragma pack(pop)
 
+// While a net is opened: whether it hasn't been open before. Its states then hold whatever the stored model has there.
+bool is_new(const TarnNet* net);
+
 template <class State, uint32_t id> void init_state(TarnNet*, void* record) {
     State* const state = new (record) State{};
     state->tag = named_by_id | id;
