@@ -52,12 +52,12 @@ bool is_for_each_element(const TarnTensor& factors, const Shape& x, uint64_t sto
     const auto& own = factors.dims;
     if (own[dim_c] == x.c && own[dim_h] == x.h && own[dim_w] == x.w) return own[dim_n] >= x.n;
     const int64_t all = int64_t(x.elements());
+    const bool may_be_rounded = !stored_elements || x.elements() == stored_elements;       // 0: nobody has prepared it
     int next = 0;
     for (int axis = dim_n; axis <= dim_w; ++axis) {
         int64_t joined = 1;
         while (joined < own[axis] && next <= dim_w) joined *= x[next++];
-        const bool is_stored_size = !stored_elements || x.elements() == stored_elements;   // 0: nobody has prepared it
-        const bool is_rounded = joined == all && is_stored_size && aligned(all, 4) == own[axis];
+        const bool is_rounded = may_be_rounded && joined == all && aligned(all, 4) == own[axis];
         if (joined != own[axis] && !is_rounded) return false;
     }
     return true;
