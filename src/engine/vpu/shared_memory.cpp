@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -81,10 +82,12 @@ bool sync(const void* address, int (*operation)(int, uint32_t, void*, uint32_t))
 }
 
 const struct WhileLoaded {
-    WhileLoaded() { tarn_accel_init(); }
-    ~WhileLoaded() {
-        tarn_accel_teardown();
-        tarn_accel_fini();
+    WhileLoaded() {
+        tarn_accel_init();
+        std::atexit([] {                       // static objects aren't destroyed on a phone
+            tarn_accel_teardown();
+            tarn_accel_fini();
+        });
     }
 } while_loaded;
 }
